@@ -203,7 +203,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
           if (message === "save") {
             showHidden()
               .then(() => chrome.runtime.sendMessage("make"))
-              .then((url) => chrome.downloads.download({ url, filename: "notes/a.html" }))
+              .then((url) => chrome.downloads.download({ url, filename: "notes/Anna's.html" }))
               .then(isWhole)
               .then(answer);
             return true;
@@ -214,7 +214,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
             return true;
           }
         });`,
-      "hidden.html": `<iframe src="boxed.html"></iframe><script src="hidden.js"></script>`,
+      "hidden.html": `<iframe src="a/..%2fboxed.html"></iframe><script src="hidden.js"></script>`,
       "hidden.js": `chrome.runtime.onMessage.addListener((message, sender, answer) => {
           if (message !== "make") return;
           answer(URL.createObjectURL(new Blob(["Made".repeat(5 * 2 ** 18)], { type: "text/html" })));
@@ -224,7 +224,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
           frames[0].postMessage("port", "*", [port1]);
           (await navigator.serviceWorker.ready).active.postMessage("port", [port2]);
         };`,
-      "boxed.html": `<script src="boxed.js"></script>`,
+      "boxed.html": `<script src="/boxed.js"></script>`,
       "boxed.js": `addEventListener("message", ({ data, ports: [port] }) => {
           if (data !== "port") return void (window.chrome = { runtime: "reached" });
           port.onmessage = ({ data }) =>
@@ -245,7 +245,7 @@ test("a hidden page is found, makes a large file for its worker, and hands it a 
     const path = String(await ask("save"));
     expect(readFileSync(path, "utf8") === "Made".repeat(5 * 2 ** 18)).toBe(true);
   }
-  expect(names).toEqual(["a.html", "a.html", "a.html"]);
+  expect(names).toEqual(["Anna's.html", "Anna's.html", "Anna's.html"]);
   expect(await ask("calculate")).toBe("2,null,undefined");
   const kinds = `chrome.runtime.getContexts({}).then((all) => all.map((one) => one.contextType))`;
   expect(await page.executeJavaScript(kinds)).toContain("OFFSCREEN_DOCUMENT");

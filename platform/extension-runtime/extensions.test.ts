@@ -115,7 +115,9 @@ test("an extension's pages call what the runtime, the engine and the client's pa
         { matches: ["http://one.localhost/*"], js: ["early.js"], run_at: "document_start" },
         { matches: ["<all_urls>"], js: ["frame.js"], css: ["frame.css"], all_frames: true },
       ],
-      web_accessible_resources: [{ resources: ["open/*"], matches: ["http://one.localhost/*"] }],
+      web_accessible_resources: [
+        { resources: ["open/*", "*.js"], matches: ["http://one.localhost/*"] },
+      ],
     },
     {
       "_locales/en/messages.json": JSON.stringify({
@@ -216,11 +218,15 @@ test("an extension's pages call what the runtime, the engine and the client's pa
     "No host permissions",
   );
 
-  const files = ["open/text.txt", "secret.txt"].map(
+  const closed = ["secret.txt", "open/..%2fsecret.txt", "_runtime/background.js"];
+  const files = ["open/text.txt", ...closed].map(
     (path) =>
       `fetch("${schemeUrl("chrome-extension", id, path)}").then(({ ok }) => ok, () => "refused")`,
   );
-  expect(await site.executeJavaScript(`Promise.all([${files}])`)).toEqual([true, "refused"]);
+  expect(await site.executeJavaScript(`Promise.all([${files}])`)).toEqual([
+    true,
+    ...closed.map(() => "refused"),
+  ]);
 
   await run(`chrome.alarms.create("soon", { when: Date.now() })`);
   await vi.waitFor(

@@ -48,6 +48,11 @@ export class Screen {
     this.terminal.write(data, onDrawn);
   }
 
+  /** Its shell has something to do again. */
+  noteTyped() {
+    this.doneMark = "";
+  }
+
   /** The colours of the window in which the shell was used last. */
   setTheme(colors: readonly string[]) {
     this.colors.setTheme(colors);

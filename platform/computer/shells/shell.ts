@@ -109,6 +109,7 @@ export class Shell {
       if (count <= (this.typed.get(from) ?? 0)) return;
       this.typed.set(from, count);
     }
+    this.screen.noteTyped();
     this.process.write(data);
   }
 

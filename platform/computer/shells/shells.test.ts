@@ -147,6 +147,20 @@ test("during a flood a caller is told hardly more than the screen, and after it 
   expect(caller.text).toContain("\x1b]133;D\x07");
 });
 
+test("who comes later hears that a shell is done, but not once something else is typed there", async () => {
+  const caller = new TestCaller(startShells());
+  await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });
+  const type = (data: string) => caller.call("terminal.input", { sessionId: "a", data });
+  const isDone = async () => {
+    await caller.attach();
+    return caller.text.includes("\x1b]133;D\x07");
+  };
+  await type("printf '\\033]133;D\\007'\n");
+  await expect.poll(isDone).toBe(true);
+  await type("sleep 60\n");
+  expect(await isDone()).toBe(false);
+});
+
 test("who takes nothing more is told nothing more, but for the end and the screen before that", async () => {
   const caller = new TestCaller(startShells());
   await caller.call("terminal.spawn", { sessionId: "a", cwd: "/tmp" });

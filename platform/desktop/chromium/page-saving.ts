@@ -1,5 +1,6 @@
 import { STATUS_CODES } from "node:http";
 import type { Protocol } from "devtools-protocol";
+import { attachmentNamed } from "#shared/url/attachment-header.ts";
 import type { Download } from "../contract.ts";
 import type { ChromiumHost } from "./host.ts";
 import { scriptOf } from "./injected.ts";
@@ -14,7 +15,7 @@ export class PageSaving {
   /** Where the user reads that the file comes from, if that is not where it lies. */
   source: string | null = null;
   /** For a file that is not to have the name that its site gives it. */
-  private nameHeader = "";
+  private fileName = "";
 
   constructor(
     private readonly host: ChromiumHost,
@@ -49,7 +50,7 @@ export class PageSaving {
   }
 
   private async load(url: string, referrer: string, fileName: string): Promise<Download> {
-    if (fileName) this.nameHeader = `; filename*=UTF-8''${encodeURIComponent(fileName)}`;
+    this.fileName = fileName;
     return new Promise((resolve, reject) => {
       this.refuse = reject;
       this.page.on("download", resolve);
@@ -91,7 +92,9 @@ export class PageSaving {
       name.toLowerCase() === "content-disposition";
     const { responseHeaders = [] } = answer;
     const told = responseHeaders.find(isDisposition)?.value ?? "";
-    const value = `attachment${this.nameHeader || (/;.*/s.exec(told)?.[0] ?? "")}`;
+    const value = this.fileName
+      ? attachmentNamed(this.fileName)
+      : `attachment${/;.*/s.exec(told)?.[0] ?? ""}`;
     const others = responseHeaders.filter((header) => !isDisposition(header));
     const headers = [...others, { name: "Content-Disposition", value }];
     return { responseCode: status, responseHeaders: headers };

@@ -712,10 +712,11 @@ test("what the program saves for others is neither seen by the page in view, nor
     void (navigation.onnavigate = ({ destination }) => seen.push(destination.url))`);
   const referrers: unknown[] = [];
   site.on("request", ({ url, headers }) => url === "/picture" && referrers.push(headers.referer));
-  const files = [
-    await page.saveURL("data:text/csv,user,password"),
-    await page.saveURL(siteAddress("/picture"), "", "Ünder a tree.svg"),
-  ];
+  // Some extensions allow no address that begins with "http:".
+  page.session.onBeforeRequest(() => true);
+  const own = await page.saveURL("data:text/csv,user,password");
+  page.session.onBeforeRequest(null);
+  const files = [own, await page.saveURL(siteAddress("/picture"), "", "Ünder a tree.svg")];
   expect(files).toMatchObject([
     { fileName: "download.csv", url: "data:text/csv" },
     { fileName: "Ünder a tree.svg", url: siteAddress("/picture") },

@@ -216,7 +216,8 @@ export class Requests {
     owner: FrameOwner | null,
   ): RequestDecision | Promise<RequestDecision> {
     const { requestRule } = page.session;
-    if (!requestRule) return false;
+    // Such a file lies in the program, though its address looks like that of a site.
+    if (!requestRule || page.saving.source) return false;
     const isDocument = resourceType === "Document";
     const isPage = isDocument && owner?.isMainFrame === true;
     // Of what a module imports, "Referer" names the module, which may come from anywhere.

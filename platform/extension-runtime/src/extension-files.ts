@@ -1,5 +1,6 @@
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { join, normalize } from "node:path";
+import { unescape as decode } from "node:querystring";
 import { typeOfPath } from "../../../shared/types/file-types.ts";
 import { matchGlob, matchPatterns, withoutFragment } from "../../../shared/url/match-pattern.ts";
 import type { SchemeRequest } from "../../desktop/contract.ts";
@@ -39,7 +40,7 @@ export async function serveExtension(
   if (searchParams.has("runtime-worker")) {
     return answer(workerStart(extension, pathname), "worker.js", extension);
   }
-  const name = decodeURIComponent(pathname);
+  const name = nameOf(url);
   const content = await readPackaged(extension.source.folder, name).catch(() => null);
   if (!content) return missing();
   const type = typeOfPath(name);
@@ -50,6 +51,9 @@ export async function serveExtension(
   if (isAmong(name, sandboxed)) return answer(content, name, extension, sandboxPolicyOf(extension));
   return answer(withApi(content.toString()), name, extension);
 }
+
+/** By which the file is found. Written in another way, an address could pass for that of another file. */
+const nameOf = (url: string) => normalize(decode(new URL(url).pathname));
 
 const missing = () => new Response(null, { status: 404 });
 
@@ -73,12 +77,13 @@ function answer(
 export function mayShow(extension: RunningExtension, url: string, askerUrl: string): boolean {
   const ownHosts = [extension.id, backgroundHost];
   if (ownHosts.some((host) => askerUrl.startsWith(`chrome-extension://${host}/`))) return true;
-  const path = new URL(url).pathname;
-  return isAmong(path, filesFor(extension, askerUrl));
+  const name = nameOf(url);
+  // A site could start the worker a second time.
+  return !name.startsWith(runtimePath) && isAmong(name, filesFor(extension, askerUrl));
 }
 
-const isAmong = (path: string, globs: string[]) =>
-  globs.some((glob) => matchGlob(glob.replace(/^\/?/, "/")).test(path));
+const isAmong = (name: string, globs: string[]) =>
+  globs.some((glob) => matchGlob(glob.replace(/^\/?/, "/")).test(name));
 
 /** One that leaves them the extension's own origin doesn't hold. */
 function sandboxPolicyOf({ source }: RunningExtension): string {

@@ -9,6 +9,8 @@ export async function saveFile(link: RuntimeLink, [options]: unknown[]): Promise
   if ("document" in globalThis && /^(blob|data):/.test(url)) return pressLink(url, filename);
   const file = url.startsWith("blob:") && (await fetch(url).then((answer) => answer.blob()));
   const sent = file ? { ...(options as object), url: await dataUrlOf(file) } : options;
+  // Extensions listen once they know its number, and a small file may be whole by then.
+  link.tell("listen", "downloads.onChanged");
   return link.call("downloads.download", [sent]);
 }
 
