@@ -333,9 +333,10 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
     const letters = lettersOf(textIn(element));
     const isOwn =
       lettersOf(wordsOf(field)).startsWith(letters) || letters === lettersOf(before ?? "");
-    // Nothing can be put above one line, and an editor would lose the place in which the user writes.
+    // Nothing can be put above one line, and an editor would lose the place in which the user writes. What others have
+    // written may hold this text already, but for a word.
     const isInTheWay =
-      kind === "line" ? isUsers || !isAsked : isUsers && !isAsked && kind === "markup";
+      kind === "line" ? isUsers || !isAsked : !isAsked && (!isUsers || kind === "markup");
     if (!isOwn && isInTheWay) return isAsked;
     noteFirst(element);
     noteEntered(element);
