@@ -125,10 +125,14 @@ export class KeptPages {
     const before = this.current;
     this.current = { ...page, keptAt: Date.now() };
     await storePage(runtime, browserTabId, this.current);
-    // It may have been sent since it was read, or the next page has come.
+    if (!before) return;
+    // It may have been sent since it was read, or the next page has come. A sign-in may take its place at the same address.
+    const selectors = new Set(page.fields.map(({ selector }) => selector));
     const isThere =
-      placeOf(this.current) === (before && placeOf(before)) && textsOf(page).length > 0;
-    if (before && !isThere) await this.part(before);
+      placeOf(this.current) === placeOf(before) &&
+      textsOf(page).length > 0 &&
+      textsOf(before).every(({ selector }) => selectors.has(selector));
+    if (!isThere) await this.part(before);
   }
 
   /** The page holds nothing more that was typed there. If it has gone by itself, nobody has sent that. */
