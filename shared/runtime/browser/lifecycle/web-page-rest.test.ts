@@ -306,6 +306,18 @@ test.each([
   },
 );
 
+test("what was typed in a page that has crashed is there for who opens it by its address", async () => {
+  const { arriveAt, given, id, lifecycle, stored, tell, type } = await openForm();
+  await type("Anna");
+  tell("onRendererCrashed", { tabId: id });
+  expect(lifecycle.getSubject(id)?.state).toBe("crashed");
+  tell("onLoadingChanged", { tabId: id, loading: true });
+  expect(lifecycle.getSubject(id)?.state).toBe("live");
+  arriveAt("https://a.test/");
+  await vi.waitFor(() => expect(given).toEqual(["Dear Anna"]));
+  expect(stored()).toContain("Dear Anna");
+});
+
 test("a page that has something to lose stays until it is looked at, or moves on", async () => {
   const { answers, id, lifecycle, reasons, sample, say } = await openPages();
   lifecycle.setConfig({ ...lifecycle.activeConfig, discardIdleMs: 0 });
