@@ -198,6 +198,18 @@ test.each<[next: string, answers: (boolean | null)[], isSent: boolean]>([
   expect(stored()).toEqual(isSent ? [] : ["Dear Anna"]);
 });
 
+test("what was sent while the line was down is offered to who goes back", async () => {
+  const { arriveAt, id, offers, pageTab, stored, tabs, tell, type } = await openForm();
+  tabs.setActiveTab(pageTab(0).id);
+  await type("Anna");
+  arriveAt("https://a.test/save");
+  tell("onLoadFailed", { tabId: id, errorCode: -106, message: "ERR_INTERNET_DISCONNECTED" });
+  tell("onLoadingChanged", { tabId: id, loading: true });
+  arriveAt("https://a.test/");
+  await vi.waitFor(() => expect(offers).toHaveBeenCalledOnce());
+  expect(stored()).toEqual(["Dear Anna"]);
+});
+
 test("a letter waits where a sign-in takes its place at the same address", async () => {
   const { id, runtime, browser, page } = await openForm();
   const fields = [{ selector: "#letter", value: "Dear Anna" }];
