@@ -44,6 +44,8 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
     lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
     /** What stood there when the user came. */
     firstTexts?: WeakMap<Element, string>;
+    /** What is put in just now. */
+    entering?: Promise<unknown>;
     /** Also for the engine, which asks before the page goes. */
     holdsUnkeptText?(): boolean;
   };
@@ -388,7 +390,12 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
         const element = find(field);
         if (!element) continue;
         waiting.delete(field);
-        if (!(await enter(element, field, isAsked))) refused.push(field);
+        // An editor takes a moment, and a text that comes from another window is given back from two sides.
+        const entering = Promise.resolve(world.entering)
+          .catch(() => {})
+          .then(() => enter(element, field, isAsked));
+        world.entering = entering;
+        if (!(await entering)) refused.push(field);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
       const isAtPlace = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;

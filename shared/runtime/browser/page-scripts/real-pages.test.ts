@@ -123,7 +123,8 @@ test.each(Object.entries(editors))(
     expect(typed).toBe("Dear Anna,\n\nall < well & good.");
     const kept = (await inWorld(keepPageScript)) as KeptPage;
     await open(editor);
-    expect(await inWorld(giveBackScript(kept))).toBe(true);
+    const twice = [1, 2].map(() => inWorld(giveBackScript(kept)));
+    expect(await Promise.all(twice)).toEqual([true, true]);
     expect(await page.executeJavaScript("read()")).toBe(typed);
 
     await open(editor);
