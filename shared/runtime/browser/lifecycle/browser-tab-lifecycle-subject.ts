@@ -81,6 +81,14 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     this.isTypingKept = false;
   }
 
+  /** Its user has opened an address there. What was typed before may belong to that, or to a later one. */
+  override markRecovered() {
+    super.markRecovered();
+    this.awaitArrival(this.browser.viewTabs.get(this.id)?.navigationGeneration)
+      .then(() => this.giveBack())
+      .catch(() => {});
+  }
+
   override markVisible() {
     super.markVisible();
     this.hasObjected = false;
@@ -176,7 +184,12 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     if (from === "crashed") await browser.reload(id);
     else await browser.restoreView(id, page?.url ?? "");
     if (!page || !browser.hasLiveView(id)) throw new Error("The page could not be opened.");
-    const hasCome = () => page.navigationGeneration !== lastGeneration || page.failure !== null;
+    await this.awaitArrival(lastGeneration);
+  }
+
+  private async awaitArrival(lastGeneration: number | undefined) {
+    const page = this.browser.viewTabs.get(this.id);
+    const hasCome = () => page?.navigationGeneration !== lastGeneration || page?.failure !== null;
     await when(hasCome, { timeout: arrivalMs }).catch(() => {});
   }
 

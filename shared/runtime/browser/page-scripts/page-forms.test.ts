@@ -168,6 +168,25 @@ test("what others have written since stays until the user asks for theirs", asyn
   ]);
 });
 
+test("a shared text in which others have written meanwhile gets nothing unasked", async () => {
+  const open = (text: string) => {
+    openAnew();
+    document.body.innerHTML = `<div contenteditable=true>${text}</div><textarea>${text}</textarea>`;
+    return [...document.body.children] as [HTMLElement, HTMLTextAreaElement];
+  };
+  for (const element of open("Oil is low.")) {
+    element.dispatchEvent(new Event("input", { bubbles: true }));
+  }
+  const kept: KeptPage = run(keepPageScript);
+  expect(kept.fields).toHaveLength(2);
+  const newer = "Oil was low. Filled up, Cem";
+  const [, book] = open(newer);
+  const insert = vi.fn();
+  Object.assign(document, { execCommand: insert });
+  expect(await run(giveBackScript(kept))).toBe(false);
+  expect([insert.mock.calls, book.value]).toEqual([[], newer]);
+});
+
 test("before anybody has used a page, its site has pressed its switches itself", () => {
   Object.assign(navigator, { userActivation: { hasBeenActive: false } });
   fields()[7]?.click();

@@ -44,6 +44,8 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
     lettersElsewhere?: { checked: WeakSet<Element>; areThere: boolean };
     /** What stood there when the user came. */
     firstTexts?: WeakMap<Element, string>;
+    /** What is put in just now. */
+    entering?: Promise<unknown>;
     /** Also for the engine, which asks before the page goes. */
     holdsUnkeptText?(): boolean;
   };
@@ -333,9 +335,10 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
     const letters = lettersOf(textIn(element));
     const isOwn =
       lettersOf(wordsOf(field)).startsWith(letters) || letters === lettersOf(before ?? "");
-    // Nothing can be put above one line, and an editor would lose the place in which the user writes.
+    // Nothing can be put above one line, and an editor would lose the place in which the user writes. What others have
+    // written may hold this text already, but for a word.
     const isInTheWay =
-      kind === "line" ? isUsers || !isAsked : isUsers && !isAsked && kind === "markup";
+      kind === "line" ? isUsers || !isAsked : !isAsked && (!isUsers || kind === "markup");
     if (!isOwn && isInTheWay) return isAsked;
     noteFirst(element);
     noteEntered(element);
@@ -387,7 +390,12 @@ export function createPageForms(readSecret: typeof secretOf, pastedEditors: stri
         const element = find(field);
         if (!element) continue;
         waiting.delete(field);
-        if (!(await enter(element, field, isAsked))) refused.push(field);
+        // An editor takes a moment, and a text that comes from another window is given back from two sides.
+        const entering = Promise.resolve(world.entering)
+          .catch(() => {})
+          .then(() => enter(element, field, isAsked));
+        world.entering = entering;
+        if (!(await entering)) refused.push(field);
       }
       if (isLeftAlone) scrollTo({ top: wantedY, behavior: "instant" });
       const isAtPlace = !isLeftAlone || Math.abs(scrollY - wantedY) <= 1;

@@ -3,7 +3,12 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import type { WebContents } from "#platform/desktop/contract.ts";
 import { startTestHost } from "#platform/desktop/testing.ts";
 import type { KeptPage } from "./page-forms.ts";
-import { giveBackScript, keepPageScript, noteTypingScript } from "./signals-script.ts";
+import {
+  giveBackScript,
+  isPastSignInScript,
+  keepPageScript,
+  noteTypingScript,
+} from "./signals-script.ts";
 
 const { host, end } = startTestHost();
 let page: WebContents;
@@ -118,7 +123,8 @@ test.each(Object.entries(editors))(
     expect(typed).toBe("Dear Anna,\n\nall < well & good.");
     const kept = (await inWorld(keepPageScript)) as KeptPage;
     await open(editor);
-    expect(await inWorld(giveBackScript(kept))).toBe(true);
+    const twice = [1, 2].map(() => inWorld(giveBackScript(kept)));
+    expect(await Promise.all(twice)).toEqual([true, true]);
     expect(await page.executeJavaScript("read()")).toBe(typed);
 
     await open(editor);
@@ -150,4 +156,15 @@ test("a form that React holds knows of what is put back, and its own switches ar
   await open(reactForm);
   expect(await inWorld(giveBackScript(kept))).toBe(true);
   expect(await read()).toEqual(entered);
+});
+
+test.each([
+  ["is quick, as with a password that is filled in", false],
+  ["has none to give", true],
+])("a page tells whether it asks for a sign-in, also to who %s", async (_, isPast) => {
+  const box = `<input ${isPast ? "" : "type=password"}>`;
+  await open(`document.querySelector("#root").innerHTML = "${box}";`);
+  const answer = inWorld(isPastSignInScript);
+  await page.executeJavaScript("setTimeout(() => document.body.replaceChildren(), 800)");
+  expect(await answer).toBe(isPast);
 });

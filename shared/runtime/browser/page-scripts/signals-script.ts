@@ -25,13 +25,19 @@ export const nextFrameScript = `document.hidden || new Promise((resolve) =>
 
 /**
  * Answers whether a page refuses nothing, and asks for no sign-in. After a wrong name one stands at its address again. Many
- * pages get what they show only once they are loaded, and many hold a box for a password that nobody sees.
+ * pages get what they show only once they are loaded, and many hold a box for a password that nobody sees. Whoever has theirs
+ * filled in is past it at once, so a box counts from when it is painted.
  */
 export const isPastSignInScript = `new Promise((resolve) => {
-  const tell = () => {
+  const isPast = () => {
     const boxes = [...document.querySelectorAll("[type=password], [autocomplete~=username]")];
     const [{ responseStatus = 0 } = {}] = performance.getEntriesByType("navigation");
-    resolve(responseStatus < 400 && !boxes.some((box) => box.checkVisibility()));
+    return responseStatus < 400 && !boxes.some((box) => box.checkVisibility());
+  };
+  const looking = setInterval(() => requestAnimationFrame(() => isPast() || resolve(false)), 250);
+  const tell = () => {
+    clearInterval(looking);
+    resolve(isPast());
   };
   const tellSoon = () => setTimeout(tell, 2000);
   if (document.readyState === "complete") tellSoon();
