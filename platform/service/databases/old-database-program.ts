@@ -54,7 +54,7 @@ const sequences = `
 
 const tables = `
   SELECT attrelid::regclass::text AS name, string_agg(quote_ident(attname), ', ' ORDER BY attnum) AS columns,
-    string_agg(format('coalesce(pg_column_size(%I), 0)', attname), ' + ') AS size
+    array_agg(format('coalesce(pg_column_size(%I), 0)', attname)) AS sizes
   FROM pg_attribute JOIN pg_class ON pg_class.oid = attrelid
   WHERE relkind = 'r' AND attrelid >= 16384 AND relpersistence <> 't'
     AND attnum > 0 AND NOT attisdropped AND attgenerated = ''
@@ -66,7 +66,7 @@ const checks = `
     quote_ident(conname) AS name, pg_get_constraintdef(oid) AS rule
   FROM pg_constraint WHERE contype = 'c' AND conislocal AND oid >= 16384 ORDER BY oid`;
 
-type Table = Record<"name" | "columns" | "size", string>;
+type Table = { name: string; columns: string; sizes: string[] };
 type Setting = { role: string | null; name: string; value: string };
 
 class Rows extends pg.Query {
@@ -154,10 +154,17 @@ async function definitions(...args: string[]): Promise<string[]> {
   );
 }
 
-async function fill({ name, columns, size }: Table) {
+/** Of hundreds of columns. Added one after the other, they would be too deep for this Postgres. */
+function sumOf(sizes: string[]): string {
+  if (sizes.length < 2) return sizes.join();
+  const middle = sizes.length / 2;
+  return `(${sumOf(sizes.slice(0, middle))} + ${sumOf(sizes.slice(middle))})`;
+}
+
+async function fill({ name, columns, sizes }: Table) {
   const portions = await list<{ first: string; last: string }>(`
     SELECT min(ctid)::text AS first, max(ctid)::text AS last FROM (
-      SELECT ctid, sum(24 + ${size}) OVER (ROWS UNBOUNDED PRECEDING) / ${portionSize} AS portion FROM ONLY ${name}
+      SELECT ctid, sum(24 + ${sumOf(sizes)}) OVER (ROWS UNBOUNDED PRECEDING) / ${portionSize} AS portion FROM ONLY ${name}
     ) AS rows GROUP BY portion ORDER BY min(ctid)`);
   for (const [place, { first, last }] of portions.entries()) {
     // Of a large table. What little there is has always had its room.

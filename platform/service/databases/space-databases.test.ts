@@ -168,6 +168,9 @@ test.concurrent.for([
       CREATE TABLE offers (until timestamptz CHECK (until > now()));
       INSERT INTO offers VALUES (now() + interval '1 ms');
       SELECT lo_from_bytea(0, 'tea');
+      DO $$ BEGIN
+        EXECUTE (SELECT 'CREATE TABLE wide AS SELECT ' || string_agg(n || ' AS c' || n, ', ') FROM generate_series(1, 1000) n);
+      END $$;
       CREATE FUNCTION note() RETURNS event_trigger LANGUAGE plpgsql AS $$ BEGIN END $$;
       CREATE EVENT TRIGGER noting ON ddl_command_end EXECUTE FUNCTION note();
       ALTER ROLE postgres SET search_path = shop, public`);
@@ -195,6 +198,7 @@ test.concurrent.for([
     await expect(answerOf("INSERT INTO offers VALUES (now())")).rejects.toThrow(
       "offers_until_check",
     );
+    expect(await answerOf("SELECT c1000 FROM public.wide")).toEqual([{ c1000: 1000 }]);
     const object = "SELECT lo_get(oid) AS object FROM pg_largeobject_metadata";
     expect(await answerOf(object)).toEqual([{ object: Buffer.from("tea") }]);
 
