@@ -120,9 +120,9 @@ journey(
     await writeOn(page, " Mine.");
     await writeOn(otherPage, "\n## Tasks\nDig.");
     await otherPage.keyboard.press("ControlOrMeta+s");
-    await expect.poll(read).toBe("Good.\n## Tasks\n\nDig.\n");
+    await expect.poll(read).toBe("Good.\n\n## Tasks\n\nDig.\n");
     await page.keyboard.press("ControlOrMeta+s");
-    await expect.poll(read).toBe("Good. Mine.\n## Tasks\n\nDig.\n");
+    await expect.poll(read).toBe("Good. Mine.\n\n## Tasks\n\nDig.\n");
     await paper(page).getByText("Dig.").waitFor();
   },
 );

@@ -254,7 +254,8 @@ journey("on the desktop the key for full screen leads out again", async ({ deskt
   await askForShell();
   const shell = page.locator(".xterm-helper-textarea");
   await shell.and(page.locator(":focus")).waitFor();
-  // It is there already.
+  // It is there already, and has that key itself.
+  await page.keyboard.press("Control+F6");
   await askForShell();
   await messageBox(page).click();
   await page.keyboard.type("full ");
