@@ -283,7 +283,7 @@ async function submit(hand: PageHand, input: JsonRecord, entries: Entry[]): Prom
   if (changes)
     return `${changes} So Enter was not pressed. If all is right, do it by "key" with {"key": "Enter"}.`;
   await press(hand, ["Enter"], hand.scan.activeFrameId);
-  return "";
+  return " Pressed Enter.";
 }
 
 /** Says what has become of a text in its field. */
