@@ -1,5 +1,5 @@
 import { existsSync, renameSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { flushFolder } from "#shared/device/flushed-files.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Row } from "#shared/sync/schema.ts";
@@ -95,8 +95,10 @@ export class Clones {
       if (item) await this.clone(item, String(item.checkout_computer_id));
     } catch (error) {
       if (this.closing.signal.aborted) return;
-      if (!(error instanceof Refusal)) console.error("A repository could not be cloned:", error);
-      const sync_error = (error as Error).message;
+      const { message } = error as Error;
+      const sync_error = withoutPlaces(message, resolve(this.parts.dataFolder));
+      const isForLog = !(error instanceof Refusal) || sync_error !== message;
+      if (isForLog) console.error("A repository could not be cloned:", error);
       if (rows.read("drive_items", itemId)) rows.write("drive_items", itemId, { sync_error });
     } finally {
       this.running.delete(itemId);
@@ -171,6 +173,12 @@ export class Clones {
     if (result.exitCode !== 0) throw new Refusal(409, result.stderr.trim() || "git has failed.");
     return result.stdout;
   }
+}
+
+/** All members read why a clone has failed. Where things lie on this machine stands in the log alone. */
+function withoutPlaces(text: string, folder: string): string {
+  const [start, ...others] = text.split(folder);
+  return [start, ...others.map((rest) => rest.replace(/^[^':\n]*/, ""))].join("…");
 }
 
 /**

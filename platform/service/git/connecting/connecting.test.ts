@@ -15,7 +15,7 @@ import {
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import {
   afterAll,
   afterEach,
@@ -379,6 +379,20 @@ test("a clone that has failed says why, and one that was cut off is begun anew",
   expect(again.body.checkoutPath).not.toBe(item?.checkout_path);
   expect(itemOf(body.id)).toMatchObject({ branch: "main", checkout_path: again.body.checkoutPath });
   expect(readFileSync(join(String(item?.checkout_path), "draft"), "utf8")).toBe("mine");
+});
+
+test("members read why a clone has failed, and not where things lie on the service's disk", async () => {
+  const { body } = await connect(addressOf("acme/website"));
+  await cloned(body.id);
+  const { checkout_path } = itemOf(body.id) ?? {};
+  const computer = dirname(String(checkout_path));
+  rmSync(computer, { recursive: true });
+  writeFileSync(computer, "");
+  await call(`POST drive/retry-clone/${body.id}`);
+  const { sync_error } = (await cloned(body.id)) ?? {};
+  expect(sync_error).toMatch(/EEXIST|ENOTDIR/);
+  expect(sync_error).not.toContain(folder);
+  rmSync(computer);
 });
 
 test("what git asks by itself is led to no app's code by a server elsewhere", async () => {
