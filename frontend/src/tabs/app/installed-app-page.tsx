@@ -69,7 +69,7 @@ export const InstalledAppPage = observer(function InstalledAppPage({ app }: { ap
       <AppIcon appId={appId} appName={name} iconUrl={catalogEntry.iconUrl} size={48} />
       <PanelTitle>{name}</PanelTitle>
       {hasPage && <SpinnerRing size={32} />}
-      <PanelText role="status">{hasPage ? catalog.error : pagelessText()}</PanelText>
+      <PanelText role="status">{hasPage ? catalog.launchErrorOf(appId) : pagelessText()}</PanelText>
     </Surface>
   );
 });

@@ -121,6 +121,17 @@ test("what the service refuses is undone, and told", async () => {
   expect(apps.viewByCatalogId("chess")).toMatchObject({ busy: false, installed: true });
 });
 
+test("a tab shows why its own app has not opened, and no other failure", async () => {
+  const refusal = async () => Response.json({ error: "Gone" }, { status: 404 });
+  const { apps } = await openStore(refusal);
+  expect(await apps.getLaunchIdentityToken("one")).toBeNull();
+  expect([apps.launchErrorOf("one"), apps.launchErrorOf("two"), apps.error]).toEqual([
+    "Gone",
+    null,
+    null,
+  ]);
+});
+
 test("another space can install while the first one still waits", async () => {
   const { apps, runtime } = await openStore(() => new Promise(() => {}));
   void apps.install("chess");

@@ -28,7 +28,7 @@ const none: readonly never[] = [];
 export class AppCatalog {
   @observable accessor searchQuery = "";
   @observable accessor filter: "discover" | "installed" = "discover";
-  /** Why the last action has failed. */
+  /** Why the last installation or removal has failed. */
   @observable accessor error: string | null = null;
   @observable accessor infoModalOpen = false;
   /** There is one at a time. */
@@ -38,6 +38,7 @@ export class AppCatalog {
   private readonly installRows: InstallRows;
   private readonly entries: CatalogEntries;
   private readonly launches: LaunchIdentities;
+  private readonly launchErrors = observable.map<string, string | null>();
   private readonly stopFollowing: Disposer;
 
   constructor(private readonly runtime: AppRuntime) {
@@ -188,12 +189,18 @@ export class AppCatalog {
     if (!currentSpaceId) return null;
     try {
       const token = await this.launches.tokenFor(itemId, currentSpaceId);
-      this.setError(null);
+      this.setLaunchError(itemId, null);
       return token;
     } catch (error) {
-      if (place === this.place) this.setError(installFailure(error, t`Failed to authorize app`));
+      if (place !== this.place) return null;
+      this.setLaunchError(itemId, installFailure(error, t`Failed to authorize app`));
       return null;
     }
+  }
+
+  /** Why the installed app has got no token. */
+  launchErrorOf(itemId: string): string | null {
+    return this.launchErrors.get(itemId) ?? null;
   }
 
   /** Where an installed app is, once its token was asked for. */
@@ -244,6 +251,10 @@ export class AppCatalog {
     this.error = error;
   }
 
+  @action private setLaunchError(itemId: string, error: string | null) {
+    this.launchErrors.set(itemId, error);
+  }
+
   @action private leaveSpace() {
     this.searchQuery = "";
     this.filter = "discover";
@@ -252,6 +263,7 @@ export class AppCatalog {
     this.infoModalOpen = false;
     this.running = null;
     this.error = null;
+    this.launchErrors.clear();
     this.launches.clear();
   }
 }
