@@ -74,7 +74,9 @@ const test = baseTest.extend("browser", () => {
   return { file, openPage, stored };
 });
 
-test("a copy of a text that was not shown since a reload has all of it", async ({ browser }) => {
+test("a copy of a text has all of it, also after a reload, and goes to the space of its file alone", async ({
+  browser,
+}) => {
   const page = browser.openPage();
   (await page.open()).content.setText("one 2 three");
   await page.leave();
@@ -82,16 +84,25 @@ test("a copy of a text that was not shown since a reload has all of it", async (
 
   const { runtime } = browser.openPage();
   await runtime.unsent.readBack("anna");
-  const upload = vi.fn(async (_files: File[]) => "arrived");
+  const upload = vi.fn(async (_files: File[], _place: unknown, _options: unknown) => "arrived");
+  const space = { currentSpaceId: "other" };
   const tree = { items: { items: [{ id: "files", isManaged: true }] }, uploads: { upload } };
   const drive = { tree, openTree: async () => {} } as unknown as AppRuntime["drive"];
   const fs = { readEntries: async () => [] };
   const content = new FileContent({ spaceId: "s", containerId: "c", filePath: "a.txt" }, runtime);
-  const copying = saveCopy(
-    Object.create(runtime, { drive: { value: drive }, fs: { value: fs } }),
-    content,
+  const here = Object.create(runtime, {
+    drive: { value: drive },
+    fs: { value: fs },
+    space: { value: space },
+  });
+  expect([await saveCopy(here, content), content.isDirty]).toEqual([false, true]);
+  space.currentSpaceId = "s";
+  expect(await saveCopy(here, content)).toBe(true);
+  expect(upload).toHaveBeenCalledExactlyOnceWith(
+    expect.anything(),
+    { containerId: "files", path: "" },
+    { spaceId: "s" },
   );
-  expect(await copying).toBe(true);
   expect(await upload.mock.calls[0]?.[0][0]?.text()).toBe("one 2 three");
 });
 

@@ -22,12 +22,14 @@ export function findLostFolder(
 
 /** Puts the text as the user left it into the storage that every space has. Answers whether it is there. */
 export async function saveCopy(runtime: AppRuntime, content: FileContent): Promise<boolean> {
-  const { drive, fs, toast } = runtime;
-  const { fileName } = content;
+  const { drive, fs, space, toast } = runtime;
+  const { fileName, spaceId } = content;
   // The content of a tab which was not shown since the page began is still to be read.
   if (content.hasKeptEdit) await content.load(runtime);
   await drive.openTree();
-  const storage = drive.tree?.items.items.find(({ isManaged }) => isManaged);
+  // The tree is that of the open space, which may be another one by now.
+  const items = space.currentSpaceId === spaceId ? drive.tree?.items.items : [];
+  const storage = items?.find(({ isManaged }) => isManaged);
   if (!drive.tree || !storage || content.hasKeptEdit || !content.hasUnsavedText) {
     toast.error(t`Couldn't save a copy of ${fileName}`);
     return false;
@@ -38,7 +40,7 @@ export async function saveCopy(runtime: AppRuntime, content: FileContent): Promi
   const name = firstFreeName(stem, isTaken, ending);
   const file = new File([fileTextFrom(content.text, content.fileText)], name);
   const place = { containerId: storage.id, path: "" };
-  const isThere = (await drive.tree.uploads.upload([file], place)) === "arrived";
+  const isThere = (await drive.tree.uploads.upload([file], place, { spaceId })) === "arrived";
   if (isThere) toast.success(t`Saved ${name} in "${{ storage: storage.name }}"`);
   return isThere;
 }
