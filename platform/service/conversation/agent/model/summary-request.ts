@@ -64,7 +64,8 @@ export function summaryRequest(
 export function extractOf(messages: readonly ChatCompletionMessageParam[], room: number): string {
   const [first, ...others] = messages.filter(({ role }) => role !== "user");
   const notes = first ? lineOf(first, room / 2, leastCallChars) : "";
-  const calls = within(room - notes.length, extents.slice(0, 2), ({ callChars }) =>
+  const withCalls = extents.filter(({ callChars }) => callChars > 0);
+  const calls = within(room - notes.length, withCalls, ({ callChars }) =>
     others.map((message) => lineOf(message, room / 8, callChars)),
   );
   return notes + between + calls;
