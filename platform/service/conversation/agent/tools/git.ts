@@ -26,8 +26,12 @@ export const git: Tool = {
       input: {
         repoUrl: z.string().min(1),
         path: z.string().min(1).describe("The name that it gets in the drive"),
-        credentialId: z.string().optional().describe("A secret that opens it, if it is private"),
-        computerId: z.string().optional().describe("Where its files lie"),
+        credentialId: z
+          .string()
+          .min(1)
+          .optional()
+          .describe("A secret that opens it, if it is private"),
+        computerId: z.string().min(1).optional().describe("Where its files lie"),
       },
       async run({ repoUrl, path, credentialId, computerId }, call) {
         const { cloudComputers } = call.service;

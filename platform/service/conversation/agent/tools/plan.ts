@@ -19,7 +19,11 @@ export const plan: Tool = {
           .regex(/^[^/].*\.plan\.md$/, 'This has to end in ".plan.md"')
           .describe('Such as "Plans/launch.plan.md"'),
         content: z.string().optional(),
-        container_drive_item_id: z.string().optional().describe('Without it the storage "Files"'),
+        container_drive_item_id: z
+          .string()
+          .min(1)
+          .optional()
+          .describe('Without it the storage "Files"'),
       },
       async run({ path, content, ...place }, call) {
         const home = fileHome(place, call);

@@ -19,12 +19,12 @@ export const tab: Tool = {
       input: {
         type: z.enum(["file", "thread", "app", "browser", "terminal", "agent", "vault", "skills"]),
         filePath: z.string().optional(),
-        containerId: z.string().optional().describe("The container in the drive"),
-        threadId: z.string().optional(),
-        appId: z.string().optional(),
-        browserTabId: z.string().optional(),
-        sessionId: z.string().optional().describe("Of a terminal"),
-        agentId: z.string().optional(),
+        containerId: z.string().min(1).optional().describe("The container in the drive"),
+        threadId: z.string().min(1).optional(),
+        appId: z.string().min(1).optional(),
+        browserTabId: z.string().min(1).optional(),
+        sessionId: z.string().min(1).optional().describe("Of a terminal"),
+        agentId: z.string().min(1).optional(),
         pane: z.enum(["chat", "work"]).optional(),
       },
       async flaw({ type, appId }, { message, service }) {

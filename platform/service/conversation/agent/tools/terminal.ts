@@ -14,10 +14,11 @@ import { action, type CallContext, type Question, type Tool } from "./tool.ts";
 import { noteOn } from "./tool-results.ts";
 
 const where = {
-  computerId: z.string().optional().describe("Without it the space's own computer"),
+  computerId: z.string().min(1).optional().describe("Without it the space's own computer"),
   cwd: z.string().default("").describe("The folder; without it the home of the space there"),
   container_drive_item_id: z
     .string()
+    .min(1)
     .optional()
     .describe("Begin in this container of the drive; `cwd` is a folder in it then"),
 };

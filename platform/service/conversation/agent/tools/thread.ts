@@ -25,7 +25,7 @@ export const thread: Tool = {
         title: text,
         message: text,
         taskPlan: z.string().optional().describe("A markdown checklist, shown to the user"),
-        agentId: z.string().optional().describe("Another agent, in place of yourself"),
+        agentId: z.string().min(1).optional().describe("Another agent, in place of yourself"),
       },
       run(child, call) {
         const agent = child.agentId && call.service.rows.read("agents", child.agentId);
