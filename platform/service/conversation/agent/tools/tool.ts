@@ -80,6 +80,9 @@ export interface Tool {
   isOffered?(around: Surroundings): boolean;
 }
 
+/** For a field that many a model fills with an empty text, which counts as none. */
+export const optionalId = z.string().min(1).optional();
+
 /** Ties the input of an action to its `run`. */
 export function action<Shape extends z.ZodRawShape>(written: ToolAction<Shape>): ToolAction {
   return written as unknown as ToolAction;
