@@ -36,7 +36,7 @@ const openSetting =
 const withPassword = /:\/\/[^/]*:[^/]*@/;
 
 /** Programs of this machine take any word as their key, such as their own name. */
-const minKeyLength = 16;
+export const minKeyLength = 16;
 
 /** Names a value: a secret often has only one. */
 export interface NamedValue {

@@ -1,6 +1,7 @@
 import { foldLetters } from "../../../fold-letters.ts";
 import type { PolicyCondition, PolicyRule } from "../../../types/tool-policy.ts";
 import {
+  isExternalToolName,
   isSafetyTool,
   TOOL_NAMESPACES,
   type ToolGroup,
@@ -26,6 +27,11 @@ export interface RuleGroup {
 }
 
 export const policyTools = TOOL_NAMESPACES.filter((tool) => !isSafetyTool(tool));
+
+/** Whether no tool has the name in a stored rule, such as "fs.write": then it covers no call. */
+export function isOfNoTool({ toolId }: PolicyRule): boolean {
+  return !toolGroupOf(toolId) && !isExternalToolName(toolId);
+}
 
 /** Whether a rule covers each call that another one does. */
 export function coversAllOf(rule: PolicyRule, other: PolicyRule): boolean {

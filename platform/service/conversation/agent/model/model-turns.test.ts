@@ -416,6 +416,11 @@ test("a call that is cut at the greatest length of an answer is told to be that"
 
 test.each([
   [{ status: 401, message: `Wrong key ${key}.` }, "Wrong key ….", "MODEL_KEY"],
+  [
+    { status: 401, message: `Wrong key ${key.slice(0, 6)}***${key.slice(-4)}.` },
+    "Wrong key ….",
+    "MODEL_KEY",
+  ],
   [{ status: 404, message: "No such model" }, "No such model.", "Choose another model"],
   [{ status: 402, message: "Insufficient funds." }, "Insufficient funds.", "Add credit"],
   [

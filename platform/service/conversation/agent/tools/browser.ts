@@ -29,17 +29,23 @@ const where = z
  * A rule for an address holds on the page that is open there, too. Only the user's device tells which that is: any member can
  * delete its row, and put another one in the place.
  */
-function pageFacts({ browserTabId }: { browserTabId?: unknown }, call: CallContext) {
+export function ownPage({ browserTabId }: { browserTabId?: unknown }, call: CallContext) {
   const { devices, rows } = call.service;
   const tab = rows.read("browser_tabs", String(browserTabId));
-  const isOwn = devices.isOf(call.message.userId, String(tab?.computer_id));
-  return { pageUrl: isOwn ? tab?.url : undefined };
+  return devices.isOf(call.message.userId, String(tab?.computer_id)) ? tab : null;
 }
+
+const pageFacts = {
+  pageUrl: (input: { browserTabId?: unknown }, call: CallContext) => ownPage(input, call)?.url,
+};
 
 /** A page may have led on by itself since the last call, to where a rule keeps the agent from reading. */
 async function flawOfPlace(input: JsonRecord, call: CallContext): Promise<string | null> {
   const { rules } = call.service.policies.of(call.message.spaceId);
-  const rule = decidingRule(rules, [], "browser", { ...input, ...pageFacts(input, call) });
+  const rule = decidingRule(rules, [], "browser", {
+    ...input,
+    pageUrl: pageFacts.pageUrl(input, call),
+  });
   return rule?.policy === "block"
     ? "A rule of this space blocks the page that is open there."
     : null;
@@ -69,10 +75,7 @@ function lead(about: string, input: z.ZodRawShape = {}, right = look): ToolActio
 /** For files that leave the user's device, or come there. */
 const onDevice = {
   isOnDevice: true,
-  facts: (input: { browserTabId: string }, call: CallContext) => ({
-    computerKind: "device",
-    ...pageFacts(input, call),
-  }),
+  facts: { computerKind: () => "device", ...pageFacts },
 };
 
 export const browser: Tool = {
@@ -142,7 +145,7 @@ export const browser: Tool = {
           ),
       },
       ...onDevice,
-      facts: (input, call) => ({ ...onDevice.facts(input, call), site: input.site }),
+      facts: { ...onDevice.facts, site: ({ site }) => site },
       question: ({ paths }) => ask("Hand in files on a web page?", paths.join("\n")),
     }),
     download: action({

@@ -53,7 +53,11 @@ export function stepOfCall(
   const place = isOnDevice
     ? permission && { computerKind: "device" }
     : computerFacts(name, input, context);
-  const facts = { ...place, ...action.facts?.(input, context) };
+  const own = Object.entries(action.facts ?? {}).map(([name, tell]) => [
+    name,
+    tell(input, context),
+  ]);
+  const facts = { ...place, ...Object.fromEntries(own) };
   const step: ToolStep = { kind: "tool", name, input, facts, isOnDevice, permission };
   const ask = action.question?.(input, context) ?? undefined;
   if (ask) refuseComputers(parts.service, message.userId);

@@ -232,7 +232,8 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   expect(await anna.ask("subscribe", { action: "list" })).toBe("Nothing.");
   expect(await anna.ask("subscribe", wait)).toMatch(/failed: There is no such terminal/);
 
-  const message = 'wait {"seconds": 60}\nfs {"action": "delete", "path": "x"}';
+  const deletions = ["x", "y"].map((path) => `fs {"action": "delete", "path": "${path}"}`);
+  const message = ['wait {"seconds": 60}', ...deletions].join("\n");
   await anna.ask("thread", { action: "create", title: "Part", message });
   const part = new TestThread(anna.service, anna.thread.user, String(anna.call.childThreadId));
   await anna.ask("subscribe", { action: "add", event: "thread.finished", targetId: part.id });
@@ -242,6 +243,12 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   }
   anna.service.clock.advance(60_000);
   await expect.poll(() => part.row?.status, { timeout: 10_000 }).toBe("awaiting_action");
+  // Nobody has that thread open, until somebody answers there.
+  const waiting = () => anna.service.select("SELECT * FROM waiting_notifications");
+  await expect.poll(waiting).toHaveLength(1);
+  await part.allow();
+  expect(part.row?.status).toBe("awaiting_action");
+  expect(waiting()).toEqual([]);
   await part.allow();
   await expect.poll(last, { timeout: 10_000 }).toMatch(/assistant: .*"Part" has finished\./s);
   expect(anna.thread.messages.filter(({ role }) => role === "system")).toHaveLength(2);

@@ -65,8 +65,8 @@ export interface ToolAction<Shape extends z.ZodRawShape = z.ZodRawShape> {
    * asked once in a turn, on each device, for all actions with the same words.
    */
   permission?: string;
-  /** What rules shall know of a call beside its input. */
-  facts?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): JsonRecord;
+  /** What rules shall know of a call beside its input, by the names that they have for it. */
+  facts?: Record<string, (input: z.infer<z.ZodObject<Shape>>, call: CallContext) => unknown>;
   /** What would happen, in words for the user whom a rule has asked. Input with a command or SQL is shown by itself. */
   consequence?(input: z.infer<z.ZodObject<Shape>>, call: CallContext): string;
   /** What is asked first, whatever the rules say. */
