@@ -1,6 +1,5 @@
 import { type Context, Hono } from "hono";
 import { cors } from "hono/cors";
-import type { AppMethods } from "#shared/types/app-preview.ts";
 import { requireIdentity } from "../../auth/require-identity.ts";
 import type { ServiceEnv } from "../../env.ts";
 import type { ServiceParts } from "../../parts.ts";
@@ -8,6 +7,7 @@ import { Refusal } from "../../refusal.ts";
 import { type AppComponent, webhooksOf } from "../app-config.ts";
 import { findApp } from "../known-app.ts";
 import { memberApp } from "../member-app.ts";
+import { type CallOutcome, callProcess } from "./call-process.ts";
 import { type CalledProcess, callableProcess, WebhookAddresses } from "./webhook-addresses.ts";
 
 /** Each request is handed on whole. */
@@ -60,7 +60,7 @@ export function webhookHost(parts: ServiceParts): Hono<ServiceEnv> {
 
 interface FoundProcess {
   component: AppComponent;
-  run(input: string): Promise<AppMethods["apps.run"]["result"]>;
+  run(input: string): Promise<CallOutcome>;
 }
 
 /** The process that users have, else the draft. */
@@ -79,7 +79,7 @@ function findProcess(parts: ServiceParts, { itemId, name }: CalledProcess): Foun
       if (row?.observed_state !== "running" || !line) throw new Error("The draft does not run.");
       // As long as somebody uses it, it does not pause.
       openPages.noteSeen(row.id);
-      return line.call("apps.run", { componentId: row.id, input });
+      return callProcess(line, row.id, input);
     },
   };
 }
