@@ -97,8 +97,8 @@ export function appHost(parts: ServiceParts): Hono<ServiceEnv> {
     c.header("Cache-Control", "no-store");
     const given = c.req.query(entranceParam);
     if (given && c.req.method === "GET") {
-      // By this another site, too, could sign somebody in as somebody else. But only members have one, who could as well
-      // change the app.
+      // By this another site, too, could sign somebody in as somebody else. But only members of the space have one, who can
+      // read what is entered there anyway.
       const { identity = "" } = (await tokens.verify(given, entranceAudience(app.itemId))) ?? {};
       if (users.byId(identity)) await keepSignIn(c, app, identity);
       return c.redirect(pathIn(c.req.url, entranceParam), 303);
