@@ -194,7 +194,7 @@ test.each([
   };
   ask("foot");
   // Many sites hide the real ones, and draw others.
-  press(document.querySelectorAll("label")[1]);
+  for (const at of [2, 1]) press(document.querySelectorAll("label")[at]);
   const kept: KeptPage = run(keepPageScript);
   ask(shown);
   await giveBack(kept);

@@ -92,10 +92,11 @@ export function watchSignals(forms: PageForms, reportsMemory: boolean) {
   const tellTyped = () => {
     // What a page puts in itself, as many do with what is pasted, would else end without a word.
     const hasInput = readForms();
+    if (!hasInput) return false;
     const page = name.isTop ? forms.keep() : undefined;
     // Whoever has not listened before learns by it that something is there.
-    if (hasInput) world.sendTabMessage("typed", { hasInput, page, document: name });
-    return hasInput;
+    world.sendTabMessage("typed", { hasInput, page, document: name });
+    return true;
   };
   world.__tovaneTellTyped = tellTyped;
   let typingTimer: ReturnType<typeof setTimeout> | undefined;
