@@ -1,6 +1,7 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
 import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { Refusal } from "../refusal.ts";
+import type { ServiceSettings } from "../settings.ts";
 import { fillableSecrets } from "./fillable-secrets.ts";
 import type { SecretParts } from "./remove-secrets.ts";
 import { formsOfSecret, markForms } from "./secret-forms.ts";
@@ -67,15 +68,16 @@ export class AgentSecrets {
   /** By space. Also those that the vault has no more, or another value for. */
   private readonly forms = new Map<string, Map<string, string[]>>();
 
-  /** Commands run as the user of the service, so they can find its key for the model. */
-  private readonly modelKey: string[];
+  /** Commands run as the user of the service, so they can find its key for the model, and how it passes proxies. */
+  private readonly ofService: string[];
 
   constructor(
     private readonly parts: SecretParts,
-    modelKey: string | null = null,
+    { model, proxyLogins }: Pick<ServiceSettings, "model" | "proxyLogins">,
   ) {
-    const isSecret = modelKey && modelKey.length >= minKeyLength;
-    this.modelKey = isSecret ? formsOfSecret(modelKey) : [];
+    const key = model?.key ?? "";
+    const secrets = key.length < minKeyLength ? proxyLogins : [key, ...proxyLogins];
+    this.ofService = [...new Set(secrets)].flatMap(formsOfSecret);
   }
 
   /** All that agents can use. Connected accounts keep their credentials. */
@@ -139,7 +141,7 @@ export class AgentSecrets {
     return value;
   }
 
-  /** Takes the used values, and the key for the model, out of all texts in there. */
+  /** Takes the used values, and what only the service may know, out of all texts in there. */
   blot<Value>(spaceId: string, value: Value): Value {
     const forms = this.formsIn(spaceId);
     return forms.length > 0 ? (blotted(value, forms) as Value) : value;
@@ -166,7 +168,7 @@ export class AgentSecrets {
       }
     }
     const used = this.forms.get(spaceId)?.values() ?? [];
-    return [this.modelKey, ...used].flat();
+    return [this.ofService, ...used].flat();
   }
 
   private note(spaceId: string, value: unknown) {
