@@ -38,6 +38,9 @@ const asWritten = { getTypeParser: () => String };
 /** By which Postgres refuses who only reads: the transaction, and the role. */
 const readOnlyCodes = ["25006", "42501"];
 
+/** It has waited for others for as long as it may. */
+const lockTimeoutCode = "55P03";
+
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
   private readonly credentials: DatabaseCredentials;
@@ -194,6 +197,8 @@ export class SpaceDatabases {
         readsOnly &&
           readOnlyCodes.includes(code ?? "") &&
           "What begins as a query only reads. To change something by it, put it between BEGIN and COMMIT.",
+        code === lockTimeoutCode &&
+          "Others are using the table. Try again later, or begin with SET lock_timeout = '5min': nobody else gets to the table while that waits.",
       ];
       throw new Refusal(422, [message, ...notes].filter(Boolean).join("\n"));
     } finally {
