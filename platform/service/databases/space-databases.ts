@@ -192,13 +192,16 @@ export class SpaceDatabases {
       return await answersOf(client, sql, "extended");
     } catch (error) {
       const { code, message } = error as Error & { code?: string };
+      const isLocked = code === lockTimeoutCode;
       const notes = [
         isPartlyKept && "What stands before the last COMMIT that was reached has been kept.",
         readsOnly &&
           readOnlyCodes.includes(code ?? "") &&
           "What begins as a query only reads. To change something by it, put it between BEGIN and COMMIT.",
-        code === lockTimeoutCode &&
-          "Others are using the table. Try again later, or begin with SET lock_timeout = '5min': nobody else gets to the table while that waits.",
+        isLocked && "Others are using the table. Try again later.",
+        isLocked &&
+          !readsOnly &&
+          "To wait longer, begin with SET lock_timeout = '5min'. Nobody else gets to the table meanwhile.",
       ];
       throw new Refusal(422, [message, ...notes].filter(Boolean).join("\n"));
     } finally {
