@@ -229,7 +229,7 @@ test.concurrent(
       (await client.query("SELECT count(*)::int FROM goods")).rows[0].count;
 
     await one.query("CREATE TABLE goods (name text); SET TimeZone = 'Asia/Tokyo'");
-    const pool = new pg.Pool({ connectionString: uri, max: 10 });
+    const pool = new pg.Pool({ connectionString: uri, max: 10, ssl: false });
     const insert = "INSERT INTO goods VALUES ($1)";
     await Promise.all(Array.from({ length: 100 }, (_, n) => pool.query(insert, [`tea ${n}`])));
     await pool.end();
