@@ -190,10 +190,7 @@ export class FilePreviews {
     for (const [uri, preview] of this.previews) {
       if (path !== undefined && preview.path !== path) continue;
       const file = parseLinkTarget(uri);
-      if (file.type !== "drive-file" || file.containerId !== containerId) continue;
-      const reading = this.readings.get(uri);
-      if (reading) reading.isOutdated = true;
-      else this.readAnew(uri, file);
+      if (file.type === "drive-file" && file.containerId === containerId) this.readAnew(uri, file);
     }
   }
 
@@ -204,13 +201,15 @@ export class FilePreviews {
   @action private followUntoldChanges() {
     for (const [uri, { html, reconnecting }] of this.previews) {
       const file = parseLinkTarget(uri);
-      if (html === undefined || reconnecting || this.readings.has(uri)) continue;
+      if (html === undefined || reconnecting) continue;
       if (file.type === "drive-file") this.readAnew(uri, file);
     }
   }
 
   private readAnew(uri: string, file: DriveFileTarget) {
-    if (this.retainCounts.has(uri)) void this.read(uri, file);
+    const reading = this.readings.get(uri);
+    if (reading) reading.isOutdated = true;
+    else if (this.retainCounts.has(uri)) void this.read(uri, file);
     else this.forget(uri);
   }
 
