@@ -18,7 +18,7 @@ interface Stay extends Visit {
   userId: string | undefined;
   arrivedAt: number;
   isWritten: boolean;
-  /** With the address under which it was. A name that comes soon after that is its own, too. */
+  /** When it was written, and under which address. A name that comes soon after that is still its own. */
   noted?: { url: string; at: number };
   timer: Timer;
 }

@@ -34,8 +34,10 @@ export const webFetch = singleTool("web_fetch", {
       : { text: content, link: { url: answer.url } };
     call.tell({ links: [link] });
     const place = answer.url === addressFrom(url).href ? "" : `[From ${answer.url}]\n\n`;
+    if (text.trim()) return place + text.trim();
     const way = hasBrowser(call.service, call.message) ? ', which the tool "browser" shows' : "";
-    return place + (text.trim() || `This page has no text but for what its scripts may add${way}.`);
+    const others = isPage ? ` but for what its scripts may add${way}` : "";
+    return `${place}This page has no text${others}.`;
   },
 });
 
