@@ -280,7 +280,10 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const taken: string[] = [];
     host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tjh]$/.test(key) }));
     host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
-    readDisplay("mousemove", "140", "140", "click", "1");
+    readDisplay("mousemove", "140", "140", "click", "1", "type", "a");
+    const text = () => window.page.executeJavaScript("document.querySelector('textarea').value");
+    // Before that, the rule may still be on its way to the page.
+    await vi.waitFor(async () => expect(await text()).toBe("a"), busyMs);
     const working = "for (const end = Date.now() + 2500; Date.now() < end; );";
     await Promise.all([
       window.page.executeJavaScript(working),
