@@ -169,7 +169,8 @@ export function runKeyAgent(...agent: KeyAgent) {
       event.type === "keydown" &&
       // The program's own commands have none.
       event.key !== "" &&
-      !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead)$/.test(event.key);
+      // An input method may have taken any key, Control too.
+      !/^(Shift|Control|Alt|AltGraph|Meta|CapsLock|Dead|Process)$/.test(event.key);
     held = isWhole && event.location === 1 ? "heard" : undefined;
     if (held && event.isComposing && conversion.test(chordOf(key))) {
       event.preventDefault();

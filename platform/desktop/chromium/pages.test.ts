@@ -497,6 +497,17 @@ test("a chord that the display holds does not act at once when the window keeps 
   windowForPages().page.focus();
 });
 
+test("Control is not taken for the chord that follows when an input method has had it", async () => {
+  const page = (await showOwnPage()) as ChromiumPage;
+  await focus(page);
+  const session = await page.target.session;
+  const control = { key: "Process", code: "ControlLeft", windowsVirtualKeyCode: 229, location: 1 };
+  const typing = session
+    .send("Input.dispatchKeyEvent", { type: "rawKeyDown", ...control })
+    .then(() => page.target.keys.settle());
+  expect(await (host.keys as ChromiumKeys).hearHeld(typing)).toBe(false);
+});
+
 test("what is typed after the keyboard was led on is not for whoever had it before", async () => {
   const window = windowForPages();
   const { link } = window as ChromiumWindow;
