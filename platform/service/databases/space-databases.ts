@@ -38,6 +38,9 @@ const asWritten = { getTypeParser: () => String };
 /** By which Postgres refuses who only reads: the transaction, and the role. */
 const readOnlyCodes = ["25006", "42501"];
 
+/** It has waited for others for as long as it may. */
+const lockTimeoutCode = "55P03";
+
 /** The Postgres databases of the spaces. Ids of another space are refused like unknown ones. */
 export class SpaceDatabases {
   private readonly credentials: DatabaseCredentials;
@@ -189,11 +192,16 @@ export class SpaceDatabases {
       return await answersOf(client, sql, "extended");
     } catch (error) {
       const { code, message } = error as Error & { code?: string };
+      const isLocked = code === lockTimeoutCode;
       const notes = [
         isPartlyKept && "What stands before the last COMMIT that was reached has been kept.",
         readsOnly &&
           readOnlyCodes.includes(code ?? "") &&
           "What begins as a query only reads. To change something by it, put it between BEGIN and COMMIT.",
+        isLocked && "Others are using the table. Try again later.",
+        isLocked &&
+          !readsOnly &&
+          "To wait longer, begin with SET lock_timeout = '5min'. Nobody else gets to the table meanwhile.",
       ];
       throw new Refusal(422, [message, ...notes].filter(Boolean).join("\n"));
     } finally {

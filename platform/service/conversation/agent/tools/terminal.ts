@@ -241,7 +241,7 @@ function secretVariables(
   if (secrets.length === 0) return {};
   const { agentSecrets } = call.service;
   const { spaceId } = call.message;
-  const found = secrets.map((secret) => agentSecrets.find(spaceId, secret));
+  const found = secrets.map((secret) => agentSecrets.find(call.message, secret));
   const named = found.map(({ id, title }) => title + agentSecrets.ownerOf(spaceId, id));
   call.requireGrant({
     title: `Let a command use ${named.join(" and ")}?`,
