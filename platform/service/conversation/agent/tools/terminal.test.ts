@@ -222,9 +222,7 @@ test("the end of a command, or of another thread, begins a new turn", async () =
   const [, sessionId] = /terminal ([\w-]+)\./.exec(await run(command, { timeout: 1 })) ?? [];
   const wait = { action: "add", event: "terminal.exited", targetId: sessionId };
   // Its row comes once the computer has answered.
-  await expect
-    .poll(() => anna.ask("subscribe", wait), { timeout: 10_000 })
-    .toBe("Subscribed");
+  await expect.poll(() => anna.ask("subscribe", wait), { timeout: 10_000 }).toBe("Subscribed");
   writeFileSync(signal, "");
   const last = () => anna.thread.transcript.at(-1);
   await expect
