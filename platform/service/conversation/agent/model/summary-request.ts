@@ -44,7 +44,7 @@ export function summaryRequest(
   room: number,
   maxTextChars: number,
 ): ChatCompletionMessageParam[] {
-  const before = summary ? `Your summary of what came before:\n\n${summary}\n\n---\n\n` : "";
+  const before = summary ? `Your summary of what came before: ${JSON.stringify(summary)}\n\n` : "";
   const told = within(room, extents, ({ answerShare, callChars, userShare }) =>
     messages.map((message) => {
       const share = message.role === "user" ? userShare : answerShare;
