@@ -215,7 +215,7 @@ test("what is attached gets into the drive, also by a name that only reads the s
   const file = await attach("März 4.19\u202fPM.pdf".normalize("NFD"), "JVBERi0A");
   await (await anna.thread.post("What do I owe?", { files: [file] })).read();
   const asked = JSON.stringify(anna.endpoint.requests.at(-1)?.messages);
-  expect(asked).toContain(`(${file.path})\\nThe tool \\"fs\\"`);
+  expect(asked).toContain(`(\\"${file.path}\\")\\nThe tool \\"fs\\"`);
 
   const source_path = file.path.normalize("NFC").replace("\u202f", " ");
   expect(await fs("read", { path: source_path })).toMatch(/^failed: .* no text/);

@@ -3,7 +3,7 @@ import { isLike } from "#shared/sync/queries/like.ts";
 import { escapeLike, fragment, sql } from "#shared/sync/queries/sql.ts";
 import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import type { Database } from "../../../database.ts";
-import { authorOfMessage, noSuchMessage } from "../../rows/message-rows.ts";
+import { authorOfMessage, noSuchMessage, toldMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
 import { action, type Tool } from "./tool.ts";
@@ -74,7 +74,7 @@ export const spaceSearch: Tool = {
           const rest = `Read this message by its id: ${row.id}.`;
           const isAsked = row.id === messageId;
           const text = beginningOf(String(row.text), isAsked ? Infinity : maxBesideChars, rest);
-          return `${row.author}, ${timeIn(zone, Number(row.created_at)).text}: ${text}`;
+          return toldMessage(row.author, timeIn(zone, Number(row.created_at)).text, text);
         });
         return texts.join("\n\n");
       },

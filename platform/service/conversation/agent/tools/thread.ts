@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { isNoFailure } from "../../../apps/releases/process-failures.ts";
 import { Refusal } from "../../../refusal.ts";
-import { authorOfMessage } from "../../rows/message-rows.ts";
+import { authorOfMessage, toldMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
@@ -153,7 +153,9 @@ export function newestMessages({ threadId }: OwnedThread, count: number, call: C
   );
   const zone = timeZoneOf(call.service, call.message);
   const timeOf = (at: unknown) => timeIn(zone, Number(at)).text;
-  return found.reverse().map((row) => `${row.author}, ${timeOf(row.created_at)}: ${row.text}`);
+  return found
+    .reverse()
+    .map(({ author, created_at, text }) => toldMessage(author, timeOf(created_at), text));
 }
 
 /** Whoever has begun the conversation can tell the user, who may not have seen it. */
