@@ -363,6 +363,16 @@ test("who goes back from a page that did not come finds their letter there", asy
   await vi.waitFor(() => expect(given).toEqual(["Dear Anna"]));
 });
 
+test("what was typed is offered to who has its page loaded again", async () => {
+  const { arriveAt, browser, given, id, offers, pageTab, tabs, type } = await openForm();
+  tabs.setActiveTab(pageTab(0).id);
+  await type("Anna");
+  await browser.reload(id);
+  arriveAt("https://a.test/");
+  await vi.waitFor(() => expect(offers).toHaveBeenCalledOnce());
+  expect(given).toEqual([]);
+});
+
 test("a letter waits where a sign-in takes its place at the same address", async () => {
   const { id, runtime, browser, page } = await openForm();
   const fields = [{ selector: "#letter", value: "Dear Anna" }];
