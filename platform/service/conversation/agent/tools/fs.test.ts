@@ -457,18 +457,19 @@ test("on a user's own device no path leads through a link that it doesn't tell",
 }, 60_000);
 
 test("lines and entries are counted as people do", async () => {
-  await put("log.txt", "one\ntwo\nthree\n");
-  expect(await fs("read", { path: "log.txt", fromEnd: true, limit: 1 })).toBe(
-    "three\n\n[Lines 3 to 3 of 3.]",
-  );
-  await put("many/0", "");
+  // In a long conversation the next answer would be taken for its summary.
+  const fresh = anna.as(anna.thread.user);
+  const write = (path: string, content: string) =>
+    fresh.ask("fs", { action: "write", path, content });
+  await write("log.txt", "one\ntwo\nthree\n");
+  const end = { action: "read", path: "log.txt", fromEnd: true, limit: 1 };
+  expect(await fresh.ask("fs", end)).toBe("three\n\n[Lines 3 to 3 of 3.]");
+  await write("many/0", "");
   const found = readdirSync(anna.folder, { recursive: true, encoding: "utf8" });
   const place = join(anna.folder, found.find((path) => path.endsWith("/many")) ?? "");
   for (let number = 1; number <= 1_000; number++) writeFileSync(join(place, String(number)), "");
   const calls = [{ name: "fs", input: { action: "list", path: "many" } }];
   anna.endpoint.answers.push({ calls }, { text: "So many." });
-  // In a long conversation the next answer would be taken for its summary.
-  const fresh = anna.as(anna.thread.user);
   await (await fresh.thread.post("How many are there?")).read();
   expect(fresh.call.result).toMatchObject({ total: 1_001 });
 });
