@@ -1,4 +1,5 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
+import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { Refusal } from "../refusal.ts";
 import { fillableSecrets } from "./fillable-secrets.ts";
 import type { SecretParts } from "./remove-secrets.ts";
@@ -89,14 +90,24 @@ export class AgentSecrets {
     return found as unknown as KnownSecret[];
   }
 
-  /** The title is for the user, who is asked for this value. */
-  find(spaceId: string, { name, field }: NamedValue): { id: string; title: string } {
+  /**
+   * The title is for the user, who is asked for this value. What is another person's is refused before that. Only `use` takes a
+   * value out of all texts: before the user has agreed, a model could find out by that what it guesses.
+   */
+  find(
+    { spaceId, userId }: SecretUser,
+    { name, field }: NamedValue,
+  ): { id: string; title: string } {
     const all = this.list(spaceId);
     const byId = all.filter(({ id }) => id === name);
     const byName = all.filter((secret) => secret.name.toLowerCase() === name.toLowerCase());
     const [secret, ...others] = byId.length > 0 ? byId : byName;
     if (!secret) throw new Refusal(422, `There is no secret "${name}".`);
-    if (others.length === 0) return { id: secret.id, title: titleOf(secret, field) };
+    if (others.length === 0) {
+      const row = this.parts.rows.read("secrets", secret.id);
+      if (row) refuseOthers(this.parts, row, userId);
+      return { id: secret.id, title: titleOf(secret, field) };
+    }
     const ids = byName.map((one) => `${one.id} for ${titleOf(one)}`);
     throw new Refusal(422, `Several secrets have this name. Use an id: ${ids.join(", ")}.`);
   }
@@ -109,8 +120,9 @@ export class AgentSecrets {
   }
 
   /** Only for where the user has allowed it. */
-  use({ spaceId, userId }: SecretUser, { name, field }: NamedValue): string {
-    const { id } = this.find(spaceId, { name });
+  use(user: SecretUser, { name, field }: NamedValue): string {
+    const { spaceId, userId } = user;
+    const { id } = this.find(user, { name });
     const payload = new Secrets(this.parts, spaceId, userId).reveal(id);
     const texts = Object.entries(payload).filter(([, value]) => typeof value === "string");
     const fields = texts.map(([key]) => key);

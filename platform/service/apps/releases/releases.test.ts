@@ -117,6 +117,14 @@ test.concurrent(
       status: 200,
     });
 
+    // A member's browser gets in once by the address alone.
+    const entrance = (await ask("POST /apps/:app/entrance")).body.token;
+    const enter = (token: string) => visit(address, `/goods/7?size=2&tovane_entrance=${token}`);
+    const entered = await enter(entrance);
+    expect(entered).toMatchObject({ status: 303, location: "/goods/7?size=2" });
+    expect(await visit(address, "/main.js", entered)).toMatchObject({ status: 200 });
+    expect(await enter("x")).toMatchObject({ status: 303, cookie: "" });
+
     // The client opens it for whoever uses that, by a token for this app alone.
     const identity = async (route: string) =>
       (await ask(`POST /apps/${route}/launch-identity`, { spaceId: anna.spaceId })).body.token;

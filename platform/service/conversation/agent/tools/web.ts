@@ -95,7 +95,7 @@ function secretHeadersFor(
   ];
   const place = [origin, ...manner].filter(Boolean).join(", ");
   for (const { name, field } of secrets) {
-    const { id, title } = agentSecrets.find(spaceId, { name, field });
+    const { id, title } = agentSecrets.find(call.message, { name, field });
     const reading = `secret ${JSON.stringify([id, field, origin])}`;
     // Who lets a key read the orders each night has let it pay nobody back.
     const changing = `${reading} changing`;

@@ -185,13 +185,13 @@ export class AppDomain {
 
   open() {
     const { activeUrl } = this;
-    if (activeUrl) this.app.openPage("Open domain", activeUrl);
+    if (activeUrl) this.app.openPublished("Open domain", activeUrl);
   }
 
   copyValue({ value }: DnsRecord) {
-    const { runtime } = this.app;
-    void this.app.carryOut("Copy DNS value", async () => runtime.copyToClipboard(value));
-    runtime.toast.success(t`Copied DNS value`);
+    void this.app.carryOut("Copy DNS value", async () => {
+      await this.app.runtime.copyToClipboard(value, t`Copied DNS value`);
+    });
   }
 
   private async run(
