@@ -3,8 +3,12 @@ import { hasInteractivePanel } from "#shared/runtime/ground/overlay/overlay-clie
 import { isFocusNowhere } from "#shared/runtime/ground/page/focus.ts";
 import { runtime } from "../runtime.ts";
 
-/** Gives the keyboard to what a tab shows whenever that begins to take what the user types. */
-export function useTabKeyboard(tabId: string, takesKeys: boolean, focusContent: () => void) {
+/** Gives the keyboard to what a tab shows whenever that begins to take what the user types, or is asked for once more. */
+export function useTabKeyboard(
+  tabId: string,
+  takesKeys: boolean | number,
+  focusContent: () => void,
+) {
   const focus = useEffectEvent(() => {
     if (document.hasFocus() && !runtime.panes.chat.waitsForPress) focusContent();
   });
