@@ -39,6 +39,7 @@ test.each<
     "a spinner stands in its place until the answer",
     [...Array(9).fill(spinner), sight("first"), form],
   ],
+  [true, "an address leads on to the next step", [spinner, spinner, form], { street: "Ring 1" }],
   [true, "it is gone for good, and no answer is ever seen", [spinner]],
   [false, "the site refuses it", [form, sight("first", { isError: true })]],
   [false, "the site shows an error", [form, null, sight("next", { isError: true })]],

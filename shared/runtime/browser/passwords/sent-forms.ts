@@ -32,6 +32,8 @@ export async function hasFormWorked(
   const type = leadingTypes.find((each) => values[each]);
   if (!type) return false;
   const script = lookForFieldScript(type);
+  // Of an address, a server often hears only some steps later.
+  const needsAnswer = type === "password" || type === "new-password";
   const isChange = values.password !== undefined && values["new-password"] !== undefined;
   const counts = { gone: 0, back: 0 };
   let isGone = false;
@@ -43,7 +45,7 @@ export async function hasFormWorked(
     const isNext = sight !== null && sight.document !== document;
     // A site may hide its form while it asks its server.
     const isOnItsWay = page.isLoading && !isNext;
-    const isWaiting = isOnItsWay || sight?.isUnanswered;
+    const isWaiting = isOnItsWay || (needsAnswer && sight?.isUnanswered);
     if (isOnItsWay) step = 0;
     else if (sight?.isError) return false;
     // What was refused comes back empty, too, but mostly as the answer itself.
