@@ -21,6 +21,8 @@ export interface FocusReport extends RendererFocusState {
 /** Only the shell can give a page the keyboard. The client says where it belongs. */
 export interface FocusBridge {
   reportState(state: RendererFocusState): void;
+  /** The user has asked for something in this page, and goes on there, whatever the active tab shows. */
+  workHere(): void;
   /** After a key that a view has handed on: whether what that has opened here has the focus. */
   settle(isTaken: boolean): void;
   /** A key in a view is about to open something here. The keyboard and the key come once they are asked for. */

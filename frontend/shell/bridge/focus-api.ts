@@ -12,6 +12,7 @@ export function createFocusApi(transport: BridgeTransport): FocusBridge {
       const report: FocusReport = { ...state, pressCount };
       transport.message("focus:reportState", report);
     },
+    workHere: () => transport.message("focus:workHere"),
     settle: (isTaken) => transport.message("focus:settle", isTaken),
     borrow: (key) => transport.message("focus:borrow", key),
     onLent: (listener) => {

@@ -9,6 +9,9 @@ export function registerFocusRoutes({ calls }: Shell) {
     ({ reportedViews }, _, state) =>
       state && reportedViews.syncBrowserVisibilityFromRendererState(state),
   );
+  calls.registerWindowIpcOneWay("focus:workHere", ({ focusReconciler }) =>
+    focusReconciler.workIn("tovaneApp"),
+  );
   calls.registerWindowIpcOneWay<boolean>("focus:settle", ({ focusReconciler }, _, isTaken) =>
     focusReconciler.settle(isTaken === true),
   );

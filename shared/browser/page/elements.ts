@@ -139,8 +139,10 @@ export function enterField(
     selection?.selectAllChildren(field);
     if (place === "before") selection?.collapseToStart();
     if (place === "behind") selection?.collapseToEnd();
-  } else if (isAll) field.select();
-  else selection?.modify("move", place === "before" ? "backward" : "forward", "documentboundary");
+  } else if (isAll) {
+    // It would take the caret from a layer that keeps it to itself.
+    if ((field.getRootNode() as Document | ShadowRoot).activeElement === field) field.select();
+  } else selection?.modify("move", place === "before" ? "backward" : "forward", "documentboundary");
   if (field.type === "number") return as("number");
   const room = field.maxLength - (isAll ? 0 : field.value?.length);
   return { ...as("text", held), room: field.maxLength >= 0 ? room : undefined };

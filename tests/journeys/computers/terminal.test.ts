@@ -1,9 +1,15 @@
-import type { Page } from "playwright-core";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Locator, Page } from "playwright-core";
 import { ask } from "#platform/service/test-requests.ts";
+import { DesktopKeyboard } from "../../helpers/desktop-keyboard.ts";
+import { filesFolder, openFiles, row } from "../../helpers/page/drive-tab.ts";
 import { panelsOf } from "../../helpers/page/panels.ts";
 import { openSettings } from "../../helpers/page/settings-page.ts";
 import { chooseInAccountMenu, signedInAddress } from "../../helpers/page/sidebar.ts";
+import type { TestAccount } from "../../helpers/page/sign-in.ts";
 import { messageBox, textIn } from "../../helpers/page/thread-pane.ts";
+import { siteOn } from "../../helpers/page/web-pages.ts";
 import { journey } from "../journey.ts";
 
 /** What stands on the screen of the terminal in view, marked and copied as a person does. */
@@ -190,6 +196,83 @@ journey("each account has a shell of its own in the panel", async ({ desktop, ex
   await enter(anna);
   await expect.poll(() => screenOf(page)).toMatch(/sleep 1000\s*$/);
 });
+
+journey(
+  "the shell in the panel gets what is typed only when one has turned to it",
+  async ({ desktop, expect }) => {
+    await desktop.storeAccount();
+    const page = await desktop.start();
+    await untilReady(page);
+    const panels = await panelsOf(page);
+    const keyboard = await DesktopKeyboard.of(desktop);
+    const shell = page.locator(".xterm-helper-textarea");
+    const choosePanel = async () => {
+      await keyboard.press("Control+k");
+      await panels.locator("input:focus").waitFor();
+      await keyboard.type("terminal panel");
+      await panels.getByRole("option", { name: "Terminal panel" }).waitFor();
+      await keyboard.press("Enter");
+    };
+    await choosePanel();
+    await shell.and(page.locator(":focus")).waitFor();
+
+    const spaceId = await page.evaluate(() => window.__TOVANE_RUNTIME__?.space.currentSpaceId);
+    const folder = await filesFolder({ url: desktop.serviceUrl, spaceId } as TestAccount);
+    writeFileSync(join(folder, "notes.txt"), "");
+    const text = page.locator(".cm-content");
+    const name = page.getByLabel("Name", { exact: true });
+    const openAgent = () =>
+      page.evaluate(() => {
+        const { agents } = window.__TOVANE_RUNTIME__ ?? {};
+        agents?.openProfile(agents.spaceAssistant?.id ?? "");
+      });
+    const places: [field: Locator, read: () => Promise<string>, open: () => Promise<void>][] = [
+      [messageBox(page), () => textIn(messageBox(page)), async () => {}],
+      [
+        text,
+        () => text.innerText(),
+        async () => {
+          await openFiles(page);
+          await row(page, "notes.txt").click();
+        },
+      ],
+      [
+        name,
+        () => name.inputValue(),
+        async () => {
+          await openAgent();
+          await page.getByRole("button", { name: "Edit", exact: true }).click();
+          await name.fill("");
+        },
+      ],
+    ];
+    for (const [field, read, open] of places) {
+      await open();
+      await field.click();
+      await keyboard.type("one");
+      await keyboard.press("Control+k");
+      await panels.locator("input:focus").waitFor();
+      await keyboard.press("Escape");
+      await panels.locator("input:focus").waitFor({ state: "detached" });
+      await keyboard.type("two");
+      await expect.poll(read).toBe("onetwo");
+    }
+
+    const url = `${siteOn(desktop.serviceUrl)}/form`;
+    await page.evaluate((url) => window.__TOVANE_RUNTIME__?.browser.openUrl({ url }), url);
+    const entry = (await desktop.view()).getByRole("textbox").first();
+    await entry.click();
+    await keyboard.type("Ann");
+    await expect.poll(() => entry.inputValue()).toBe("Ann");
+    // It is there already.
+    await choosePanel();
+    await expect.poll(() => page.evaluate(() => document.hasFocus())).toBe(true);
+    await keyboard.type("for the shell");
+    await expect.poll(() => screenOf(page)).toMatch(/^[^\n]*[$#] for the shell\s*$/);
+    expect(await entry.inputValue()).toBe("Ann");
+    keyboard.close();
+  },
+);
 
 /** Makes a cloud computer, and stops it again. */
 async function leaveStoppedComputer(page: Page) {

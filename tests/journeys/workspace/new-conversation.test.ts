@@ -74,11 +74,12 @@ journey(
 
     await openNew(page);
     await heading(page).waitFor();
-    await messageBox(page).fill("look at these");
-    await page.reload();
-    await emptyThread(page).waitFor();
-    await openNew(page);
+    await messageBox(page).fill("look at ");
+    await page.evaluate(() => void setTimeout(() => location.reload()));
+    await page.locator("textarea#first-words:focus").waitFor({ state: "attached" });
+    await page.keyboard.type("these");
     await page.locator("[data-new-tab-page]").waitFor();
+    await expect.poll(() => textIn(messageBox(page))).toBe("look at these");
     await messageBox(page).press("Enter");
     await transcript(page)
       .getByText(/I got your message with a\.txt.*3\.txt/)

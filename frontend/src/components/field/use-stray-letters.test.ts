@@ -48,3 +48,16 @@ test("what is typed while a popover opens that has no field is for the message b
   await vi.waitFor(() => expect(insert.mock.calls).toEqual([["insertText", false, "a"]]));
   expect(document.activeElement).toBe(findFirstWords());
 });
+
+test.each([
+  ["conversation", "chat"],
+  ["tab", "work"],
+] as const)("a press in a frame of the region %s makes the pane %s active", (region, pane) => {
+  openPage();
+  runtime.panes.setActivePane(pane === "chat" ? "work" : "chat");
+  onTestFinished(() => runtime.panes.setActivePane("chat"));
+  document.body.innerHTML = `<div data-region="${region}"><iframe srcdoc=''></iframe></div>`;
+  document.querySelector("iframe")?.focus();
+  window.dispatchEvent(new Event("blur"));
+  expect(runtime.panes.activePaneId).toBe(pane);
+});

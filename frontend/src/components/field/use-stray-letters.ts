@@ -7,7 +7,11 @@ import { catchFirstWords } from "#shared/runtime/ground/page/first-words.ts";
 import { isStrayLetter } from "#shared/runtime/ground/page/stray-letter.ts";
 import { leadingKey } from "#shared/runtime/ground/page/type-into-dialog.ts";
 import { fieldIn, WritingPlace } from "#shared/runtime/ground/page/writing-place.ts";
-import { forgetWriting, storeWriting } from "#shared/runtime/workspace/panes/writing-on.ts";
+import {
+  forgetWriting,
+  storeNewChat,
+  storeWriting,
+} from "#shared/runtime/workspace/panes/writing-on.ts";
 import { runtime } from "../../runtime.ts";
 
 /** What has a field for letters that nothing else takes, each with what gives that the keyboard. */
@@ -60,13 +64,17 @@ function followWriting(): WritingPlace {
   });
   window.addEventListener("blur", () => {
     // Of a press in a frame the page hears no more than that.
-    const isInWork = document.activeElement?.matches("[data-region=tab] iframe");
-    if (isInWork) runtime.panes.setActivePane("work");
+    const frame = document.activeElement;
+    if (frame?.matches("[data-region=tab] iframe")) runtime.panes.setActivePane("work");
+    if (frame?.matches("[data-region=conversation] iframe")) runtime.panes.setActivePane("chat");
   });
   const noteWriting = () => {
-    const { activePane, appSurfaceOpen, work } = runtime.panes;
+    const { activePane, appSurfaceOpen, chat, openScope, work } = runtime.panes;
     const isPassing = place.isPassing || hasInteractivePanel();
-    if (place.isMessage && !isPassing) return forgetWriting();
+    forgetWriting();
+    // Without a space there is nothing else.
+    if (openScope && chat.draft) storeNewChat();
+    if (place.isMessage && !isPassing) return;
     const isInWork = !isPassing && !appSurfaceOpen && activePane === work;
     storeWriting(isInWork ? work.activeTab : null, runtime.frame);
   };

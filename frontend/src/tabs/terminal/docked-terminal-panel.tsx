@@ -1,6 +1,7 @@
 import { t } from "@lingui/core/macro";
 import { SidebarSimpleIcon } from "@phosphor-icons/react/SidebarSimple";
 import { TrashIcon } from "@phosphor-icons/react/Trash";
+import { action } from "mobx";
 import { observer } from "mobx-react-lite";
 import { useLayoutEffect, useRef, useState } from "react";
 import styled from "styled-components";
@@ -61,12 +62,13 @@ export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
   const { dock } = runtime.terminal as DesktopTerminalStore;
   const { terminal } = dock;
   const panel = useRef<HTMLElement>(null);
-  const [takesKeyboard] = useState(dock.isAskedFor || (dock.hadKeyboard && isKeyboardFree()));
+  const [goesOn] = useState(dock.hadKeyboard && isKeyboardFree());
   useLayoutEffect(
-    () => () => {
-      dock.isAskedFor = false;
-      dock.hadKeyboard = panel.current?.contains(document.activeElement) ?? false;
-    },
+    () =>
+      action(() => {
+        dock.timesAskedFor = 0;
+        dock.hadKeyboard = panel.current?.contains(document.activeElement) ?? false;
+      }),
     [dock],
   );
   if (!terminal) return null;
@@ -88,7 +90,12 @@ export const DockedTerminalPanel = observer(function DockedTerminalPanel() {
             </ChromeIconButton>
           </OverlayTooltip>
         </Header>
-        <TerminalSurface key={terminal.id} tab={terminal} isShown isActive={takesKeyboard} />
+        <TerminalSurface
+          key={terminal.id}
+          tab={terminal}
+          isShown
+          isActive={dock.timesAskedFor || goesOn}
+        />
       </Panel>
     </ResizableContainer>
   );

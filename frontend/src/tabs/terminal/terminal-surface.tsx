@@ -45,8 +45,8 @@ interface TerminalSurfaceProps {
   tab: TerminalTab;
   /** In view. */
   isShown: boolean;
-  /** Whether what the user types is meant for it. */
-  isActive: boolean;
+  /** Whether what the user types is meant for it. Another number asks for the keyboard again. */
+  isActive: boolean | number;
 }
 
 /** Shows the shell of a tab as long as it is mounted. */
@@ -95,7 +95,7 @@ export const TerminalSurface = observer(function TerminalSurface(props: Terminal
     if (emulator?.isFitted) tab.adapt();
   }, [effectiveMode, emulator, tab]);
 
-  useTabKeyboard(tab.id, emulator !== null && isActive && !isCovered, () =>
+  useTabKeyboard(tab.id, emulator !== null && !isCovered && isActive, () =>
     emulator?.terminal.focus(),
   );
 

@@ -15,10 +15,13 @@ const sight = (document: string, changes: Partial<FieldSight> = {}): FieldSight 
     isEmpty: false,
     isLedOn: false,
     isError: false,
+    isUnanswered: false,
     ...changes,
   };
 };
 const form = sight("first", { isSeen: true });
+
+const spinner = sight("first", { isUnanswered: true });
 
 const emptied = { isSeen: true, isEmpty: true };
 const change = { password: "old", "new-password": "new" };
@@ -31,6 +34,13 @@ test.each<
   [false, "the form stays", [form]],
   [false, "the form comes back with its page", [form, null, sight("next", { isSeen: true })]],
   [false, "the form is back after a moment", [form, sight("first"), form]],
+  [
+    false,
+    "a spinner stands in its place until the answer",
+    [...Array(9).fill(spinner), sight("first"), form],
+  ],
+  [true, "an address leads on to the next step", [spinner, spinner, form], { street: "Ring 1" }],
+  [true, "it is gone for good, and no answer is ever seen", [spinner]],
   [false, "the site refuses it", [form, sight("first", { isError: true })]],
   [false, "the site shows an error", [form, null, sight("next", { isError: true })]],
   [

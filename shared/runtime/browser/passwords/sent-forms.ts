@@ -32,8 +32,11 @@ export async function hasFormWorked(
   const type = leadingTypes.find((each) => values[each]);
   if (!type) return false;
   const script = lookForFieldScript(type);
+  // Of an address, a server often hears only some steps later.
+  const needsAnswer = type === "password" || type === "new-password";
   const isChange = values.password !== undefined && values["new-password"] !== undefined;
   const counts = { gone: 0, back: 0 };
+  let isGone = false;
   for (let step = 0; step < longestSteps; step++) {
     await new Promise((resolve) => setTimeout(resolve, stepMs));
     const page = browser.viewTabs.get(browserTabId);
@@ -42,17 +45,20 @@ export async function hasFormWorked(
     const isNext = sight !== null && sight.document !== document;
     // A site may hide its form while it asks its server.
     const isOnItsWay = page.isLoading && !isNext;
+    const isWaiting = isOnItsWay || (needsAnswer && sight?.isUnanswered);
     if (isOnItsWay) step = 0;
     else if (sight?.isError) return false;
     // What was refused comes back empty, too, but mostly as the answer itself.
     const isAnew = isChange && sight?.isEmpty && (!isNext || sight.isLedOn);
     const isThere = sight?.isSeen && !isAnew;
-    counts.gone = sight && !isThere && !isOnItsWay ? counts.gone + 1 : 0;
+    isGone = sight !== null && !isThere;
+    counts.gone = isGone && !isWaiting ? counts.gone + 1 : 0;
     counts.back = isThere && isNext ? counts.back + 1 : 0;
     if (counts.gone === stepsUntilSure) return !signal.aborted;
     if (counts.back === stepsUntilSure) return false;
   }
-  return false;
+  // Some ask their server in a way of which the page tells nothing, as by a socket.
+  return isGone && !signal.aborted;
 }
 
 /** Null for a page that is just coming. */

@@ -1,4 +1,4 @@
-import { action, autorun, observableRef } from "mobx";
+import { action, autorun, observable, observableRef } from "mobx";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { newTabId } from "../../workspace/tabs/config/tab-types.ts";
 import type { DesktopTerminalStore } from "./desktop-terminal-store.ts";
@@ -10,8 +10,8 @@ import { TerminalTab } from "./terminal-tab.ts";
  */
 export class TerminalDock {
   @observableRef accessor terminal: TerminalTab | null = null;
-  /** Since it was last out of sight. */
-  isAskedFor = false;
+  /** Since it was last out of sight. Each time it gets the keyboard. */
+  @observable accessor timesAskedFor = 0;
   /** When full screen hid it. */
   hadKeyboard = false;
   /** Whoever comes next must not get this user's shell. */
@@ -25,7 +25,9 @@ export class TerminalDock {
 
   /** The last one comes back with all its output, also after a reload. Else one opens in the home folder. */
   @action show() {
-    this.isAskedFor = true;
+    this.timesAskedFor++;
+    // Else a web page in the active tab would have it.
+    globalThis.window?.tovane?.focus?.workHere();
     if (this.terminal && this.terminal.status !== "exited") return;
     const { computer, session, storage } = this.runtime;
     const computerId = computer.deviceComputerId ?? "";

@@ -14,6 +14,7 @@ test.each<[what: string, open: (fields: HTMLElement[]) => void, isTaken: boolean
     focus: {
       settle,
       reportState() {},
+      workHere() {},
       borrow() {},
       onLent: () => () => {},
       onFocusOmnibox: () => () => {},

@@ -157,6 +157,19 @@ export class ChatPane extends Pane {
     this.runtime.panes.setActivePane("chat");
   }
 
+  /** Takes nobody out of the settings or the work area. */
+  @action startDraft(config: NewTabConfig): NewTabStore {
+    const options = { ...config, incognito: false, allowIncognito: false, conversationOnly: true };
+    const { runtime, visitorDraft } = this;
+    const isInSpace = runtime.panes.openScope !== null;
+    this.discardDraft();
+    if (!isInSpace) visitorDraft.keep();
+    const given = isInSpace ? {} : { input: visitorDraft.input };
+    this.draft = new NewTabStore(`chat-new-${Date.now()}`, options, runtime, given);
+    if (isInSpace && runtime.session.user) this.draft.keepInput();
+    return this.draft;
+  }
+
   @action discardDraft() {
     this.draft?.dispose();
     this.draft = null;
@@ -290,18 +303,6 @@ export class ChatPane extends Pane {
     agents
       .showInChats(agents.spaceAssistant.id, isStillWanted)
       .catch((err) => logger.warn("panes", "Failed to open the main thread", { err }));
-  }
-
-  private startDraft(config: NewTabConfig): NewTabStore {
-    const options = { ...config, incognito: false, allowIncognito: false, conversationOnly: true };
-    const { runtime, visitorDraft } = this;
-    const isInSpace = runtime.panes.openScope !== null;
-    this.discardDraft();
-    if (!isInSpace) visitorDraft.keep();
-    const given = isInSpace ? {} : { input: visitorDraft.input };
-    this.draft = new NewTabStore(`chat-new-${Date.now()}`, options, runtime, given);
-    if (isInSpace && runtime.session.user) this.draft.keepInput();
-    return this.draft;
   }
 
   @action private leaveDraftAndHome() {

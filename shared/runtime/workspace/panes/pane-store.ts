@@ -22,7 +22,7 @@ import { HeldTabs } from "./held-tabs.ts";
 import { PaneNavigation } from "./navigation/pane-navigation.ts";
 import type { PaneId } from "./open-defaults.ts";
 import { Pane } from "./pane.ts";
-import { resumeWriting } from "./writing-on.ts";
+import { resumeWriting, wasInNewChat } from "./writing-on.ts";
 
 /** What a window has open, for each user and space: a conversation, and the work area beside it. */
 export class PaneStore implements RuntimeModule {
@@ -353,6 +353,7 @@ export class PaneStore implements RuntimeModule {
     const wasShown = readJson(this.runtime.storage, `work-pane:${scope}`)?.visible === true;
     if (isFirst) this.work.setVisible(wasShown && this.work.tabs.tabCount > 0, { animate: false });
     else if (wasShown !== this.work.visible) this.storeWorkVisible();
+    if (isFirst && wasInNewChat() && !this.chat.draft) this.chat.startDraft({ type: "new" });
     const { frame, shortcut } = this.runtime;
     const isWriting = isFirst && resumeWriting(this.work, shortcut.borrowedKeyboard, frame);
     // A device that works as a computer has no conversation.

@@ -6,7 +6,7 @@ import { catchFirstWords } from "../../ground/page/first-words.ts";
 import { takeFirstWords } from "../../ground/page/take-first-words.ts";
 import { memoryStorage } from "../../testing.ts";
 import { fileConfig, startPanes } from "./testing.ts";
-import { goOnIn, storeWriting } from "./writing-on.ts";
+import { forgetWriting, goOnIn, storeNewChat, storeWriting } from "./writing-on.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -203,4 +203,13 @@ test("an empty page that was dragged here gets it into its address, after what w
   goOnIn(tab, runtime);
   const { awaitsPage } = runtime.shortcut.borrowedKeyboard;
   expect([tab.inputUrl, tab.addressBarFocused, awaitsPage]).toEqual(["site.example", true, false]);
+});
+
+test("who was in a new conversation as the page went is there again, but not in the next space", () => {
+  storeNewChat();
+  onTestFinished(forgetWriting);
+  const { panes, goTo } = startPanes();
+  expect(panes.chat.draft).not.toBeNull();
+  goTo("b");
+  expect(panes.chat.draft).toBeNull();
 });

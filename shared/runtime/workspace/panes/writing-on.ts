@@ -17,6 +17,7 @@ import type { OpenTab } from "../tabs/open-tab.ts";
 import type { Pane } from "./pane.ts";
 
 const storageKey = "tovane:writing-in";
+const newChatKey = "tovane:in-new-chat";
 
 /** Its name is being typed there. */
 const renamedChat = "[data-region=sidebar] li:has(input)";
@@ -38,8 +39,15 @@ export function storeWriting(tab: OpenTab | null, frame?: FrameStore) {
   safeSessionStorage.set(storageKey, JSON.stringify({ tabId: tab?.id, ...chat, search, ...view }));
 }
 
+/** As the page goes, too. The next one shows the new conversation again: what is typed meanwhile is for that. */
+export function storeNewChat() {
+  safeSessionStorage.set(newChatKey, "true");
+}
+
+export const wasInNewChat = () => safeSessionStorage.get(newChatKey) !== null;
+
 export function forgetWriting() {
-  safeSessionStorage.remove(storageKey);
+  for (const key of [storageKey, newChatKey]) safeSessionStorage.remove(key);
 }
 
 /** Answers whether the user was writing in the tab that shows, which gets what is typed from here on. */

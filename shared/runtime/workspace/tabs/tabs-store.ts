@@ -193,7 +193,7 @@ export class TabsStore {
   /** Opens a tab that was closed. A page needs a new record, which the browser makes. */
   async reopenTab(config: TabConfig): Promise<OpenTab | undefined> {
     if (config.type !== "browser") return this.openTab(config);
-    const { url, title, computerId, incognito, history } = config;
+    const { url, title, computerId, incognito, history, zoomLevel } = config;
     if (!url) return undefined;
     const openIntent = { target: this.paneId };
     const id = await this.runtime.browser.openUrl({
@@ -202,6 +202,7 @@ export class TabsStore {
       computerId,
       incognito,
       history,
+      zoomLevel,
       openIntent,
     });
     return this.tabsOfType("browser").find((tab) => tab.browserTabId === id);
