@@ -216,11 +216,12 @@ async function run(
   env: Record<string, string>,
   call: CallContext,
 ): Promise<{ lines: string[]; isCut: boolean }> {
-  if (isUpload(path))
-    throw new Refusal(422, "Attached files are not searched. Copy it to a computer first.");
   const home = fileHome(place, call);
   const isRoot = /^\/*$/.test(path);
   const info = isRoot ? null : await home.info(path);
+  // A computer may have a copy of it under the same path.
+  if (!info && isUpload(path))
+    throw new Refusal(422, "Attached files are not searched. Copy it to a computer first.");
   if (!isRoot && !info) throw new Refusal(404, `There is no "${path}".`);
   const there = await home.find(path);
   const folder = info?.kind === "file" ? posix.dirname(there) : there;

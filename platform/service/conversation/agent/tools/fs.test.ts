@@ -387,10 +387,13 @@ test("what is moved on a user's own device keeps its date, and what the agent ha
   );
   expect(await move("~/Bills/bill.pdf", "~/Bills/offer.pdf")).toMatch(/^failed: .* already exists/);
   expect(await fs("delete", { path: "~/Bills/bill.pdf", ...place })).toMatch(/^Deleted/);
-  // A copy can be changed there under the path that it has in the conversation.
+  // A copy can be changed and searched there under the path that it has in the conversation.
   const { path: list } = await attach("list.txt", Buffer.from("a").toString("base64"));
   const copied = { source_path: list, target_path: list, target_computerId: computerId };
+  const search = { path: list, pattern: "a", ...place };
+  expect(await fs("grep", search)).toMatch(/^failed: Attached files are not searched/);
   expect(await fs("copy", copied)).toMatch(/^Copied/);
+  expect(await fs("grep", search)).toBe(`${list}:1:a`);
   const edits = [{ find: "a", replace: "b" }];
   expect(await fs("write", { path: list, edits, ...place })).toMatch(/^Changed/);
   expect(readFileSync(join(home, list), "utf8")).toBe("b");
