@@ -27,7 +27,7 @@ export function startChunks(): Rolldown.CodeSplittingGroup[] {
 
   return [
     // Every start. The libraries outlast most releases in the browser's cache. The stores lie apart from
-    // the views, since these wait for the desktop's runtime, which is made of the stores.
+    // the views, since the desktop's runtime is made of them, and waits for no view.
     { name: "libraries", tags: ["$initial"], test: isPackage },
     { name: "stores", tags: ["$initial"], test: isShared },
     { name: "page", tags: ["$initial"] },

@@ -54,6 +54,18 @@ test("ends with close what init has started", async () => {
   expect(listeners.size).toBe(started);
 });
 
+test("what the browser refuses to copy is told, and passes for copied nowhere", async () => {
+  const runtime = testRuntime();
+  const told = [vi.spyOn(runtime.toast, "success"), vi.spyOn(runtime.toast, "error")];
+  const calls = () => told.map(({ mock }) => mock.calls.length);
+  expect([await runtime.copyToClipboard("text", "Copied"), calls()]).toEqual([true, [1, 0]]);
+  runtime.utils.writeToClipboard = () => Promise.reject(new Error("NotAllowedError"));
+  expect([await runtime.copyToClipboard("text", "Copied"), calls()]).toEqual([false, [1, 1]]);
+  const unread = Promise.reject(new Error("No such key"));
+  await expect(runtime.copyToClipboard(unread)).rejects.toThrow("No such key");
+  expect(calls()).toEqual([1, 1]);
+});
+
 test("reports how long the stores took, the slowest first", async () => {
   let now = 0;
   const clock = vi.spyOn(performance, "now").mockImplementation(() => now);

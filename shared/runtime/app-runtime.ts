@@ -1,3 +1,4 @@
+import { t } from "@lingui/core/macro";
 import { translate } from "../locale/i18n.ts";
 import { SHARED_MESSAGES } from "../locale/shared-messages.ts";
 import type { AnalyticsClient } from "../types/analytics.ts";
@@ -70,6 +71,22 @@ export class AppRuntime extends PlatformHooks {
     if (this.isInitialized) return;
     this.initInFlight ??= this.startOnce();
     await this.initInFlight;
+  }
+
+  /**
+   * Answers whether the text was copied, and then says `done`; the user hears of a refusal too. Fails only as the text itself
+   * does. One that has to be fetched is given as a promise at the click.
+   */
+  async copyToClipboard(text: string | Promise<string>, done?: string): Promise<boolean> {
+    try {
+      await this.utils.writeToClipboard(text);
+    } catch {
+      await text;
+      this.toast.error(t`Nothing was copied, as the browser doesn't allow it now`);
+      return false;
+    }
+    if (done) this.toast.success(done);
+    return true;
   }
 
   adoptChanges(Store: typeof TurnChangesStore) {

@@ -159,8 +159,6 @@ export class PlatformHooks extends StoreHolder {
     return new WebSocket(url);
   }
 
-  copyToClipboard(_text: string) {}
-
   shareText(_text: string) {}
 
   /** Saves text, or what a URL holds, as a file of the user's. */

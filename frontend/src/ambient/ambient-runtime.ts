@@ -22,7 +22,11 @@ export const runtime = {
   embeds: "none",
   savesFiles: false,
 
-  copyToClipboard: (text: string) => void navigator.clipboard.writeText(text).catch(() => {}),
+  copyToClipboard: (text: string) =>
+    navigator.clipboard.writeText(text).then(
+      () => true,
+      () => false,
+    ),
   panes: {
     navigation: {
       smartOpenUrl: async (url: string) => window.ambient?.action({ type: "openLink", url }),

@@ -14,22 +14,23 @@ const container = document.getElementById("ambient-root");
 if (!container) throw new Error("ambient-root element missing");
 
 document.addEventListener("copy", copySelection);
-await followLanguage();
-const page = new AmbientPage(window.ambient);
-window.addEventListener("keydown", (event) => {
-  // A list that is open takes it for itself.
-  if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
-  event.preventDefault();
-  page.dismiss();
+void followLanguage().then(() => {
+  const page = new AmbientPage(window.ambient);
+  window.addEventListener("keydown", (event) => {
+    // A list that is open takes it for itself.
+    if (event.key !== "Escape" || event.defaultPrevented || event.isComposing) return;
+    event.preventDefault();
+    page.dismiss();
+  });
+  if (window.ambient) followPointer(window.ambient.setInteractive);
+  flushSync(() =>
+    createRoot(container).render(
+      <PageServicesContext value={runtime}>
+        <I18nProvider i18n={i18n}>
+          <AmbientWindow page={page} />
+        </I18nProvider>
+      </PageServicesContext>,
+    ),
+  );
+  page.followHotkeys();
 });
-if (window.ambient) followPointer(window.ambient.setInteractive);
-flushSync(() =>
-  createRoot(container).render(
-    <PageServicesContext value={runtime}>
-      <I18nProvider i18n={i18n}>
-        <AmbientWindow page={page} />
-      </I18nProvider>
-    </PageServicesContext>,
-  ),
-);
-page.followHotkeys();

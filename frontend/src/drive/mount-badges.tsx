@@ -34,8 +34,7 @@ export function SyncErrorBadge({ item }: { item: DriveItem }) {
 
   const act = (type: string) => {
     if (type === "copy") {
-      runtime.copyToClipboard(message);
-      return setCopied(true);
+      return void runtime.copyToClipboard(message).then(setCopied);
     }
     setOpen(false);
     void runtime.drive.tree?.mounts.retryClone(item);

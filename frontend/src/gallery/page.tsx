@@ -1,4 +1,4 @@
-import { createRoot } from "react-dom/client";
+import { createRoot, type Root } from "react-dom/client";
 import { bootstrapLocale } from "#shared/locale/catalogs.ts";
 import { isThemeMode } from "#shared/theme/theme-mode.ts";
 import { parseLinkTarget } from "#shared/url/deep-link.ts";
@@ -18,29 +18,35 @@ installTabFocusGuard(document);
 const theme = new URLSearchParams(location.search).get("theme");
 if (isThemeMode(theme)) runtime.theme.applyMode(theme);
 
-await bootstrapLocale(
-  () => null,
-  () => runtime.detectDeviceLocale(),
-);
-await runtime.init();
-
-// The gallery has no space and no panes: for a link into the program, its log tells what would open.
-const { navigation } = runtime.panes;
-const smartOpenUrl = navigation.smartOpenUrl.bind(navigation);
-navigation.smartOpenUrl = async (url, options) => {
-  const target = parseLinkTarget(url);
-  if (target.type === "external") return smartOpenUrl(url, options);
-  const place = options?.activate === false ? " in the background" : "";
-  gallery.writeLine(`open${place}: ${target.type === "drive-file" ? target.path : url}`);
-  return target;
-};
-
 const container = document.getElementById("root");
 if (!container) throw new Error("Root container not found");
-createRoot(container).render(
-  <PageServicesContext value={runtime}>
-    <TooltipGroup>
-      <Gallery />
-    </TooltipGroup>
-  </PageServicesContext>,
-);
+void start(createRoot(container));
+
+async function start(root: Root) {
+  await bootstrapLocale(
+    () => null,
+    () => runtime.detectDeviceLocale(),
+  );
+  await runtime.init();
+  tellOfLinks();
+  root.render(
+    <PageServicesContext value={runtime}>
+      <TooltipGroup>
+        <Gallery />
+      </TooltipGroup>
+    </PageServicesContext>,
+  );
+}
+
+/** The gallery has no space and no panes: for a link into the program, its log tells what would open. */
+function tellOfLinks() {
+  const { navigation } = runtime.panes;
+  const smartOpenUrl = navigation.smartOpenUrl.bind(navigation);
+  navigation.smartOpenUrl = async (url, options) => {
+    const target = parseLinkTarget(url);
+    if (target.type === "external") return smartOpenUrl(url, options);
+    const place = options?.activate === false ? " in the background" : "";
+    gallery.writeLine(`open${place}: ${target.type === "drive-file" ? target.path : url}`);
+    return target;
+  };
+}

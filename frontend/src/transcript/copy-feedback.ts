@@ -8,8 +8,9 @@ export function useCopyFeedback(durationMs = 1500) {
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
   useEffect(() => () => clearTimeout(timer.current), []);
 
-  const copy = (text: string, markup?: string) => {
-    if (!markup || !copyWithMarkup(text, markup)) runtime.copyToClipboard(text);
+  const copy = async (text: string, markup?: string) => {
+    const isCopied = markup && copyWithMarkup(text, markup);
+    if (!isCopied && !(await runtime.copyToClipboard(text))) return;
     setCopied(true);
     clearTimeout(timer.current);
     timer.current = setTimeout(() => setCopied(false), durationMs);

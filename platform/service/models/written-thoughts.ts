@@ -10,6 +10,8 @@ export class WrittenThoughts {
   private held = "";
 
   read(piece: AnswerPiece): AnswerPiece[] {
+    // Some count with each piece, also in the middle of a tag.
+    if (piece.kind === "usage") return [piece];
     if (piece.kind !== "text") return [...this.end(), piece];
     this.held += piece.text;
     if (this.part === "start") {

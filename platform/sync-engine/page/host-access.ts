@@ -20,6 +20,11 @@ interface Host {
   end(reason?: unknown): void;
 }
 
+/** Safari keeps the page that a user leaves for the way back, but neither its locks nor the worker of its database. */
+function comeBack({ persisted }: PageTransitionEvent) {
+  if (persisted) location.reload();
+}
+
 /**
  * One window's way to the core of a database file: over the window that hosts it, or in a worker of its
  * own from the moment that this window has the file's lock.
@@ -46,6 +51,7 @@ export class HostAccess implements EngineAccess {
     const schema = JSON.stringify([options.schema, Object.keys(sqlFunctions)]);
     this.edition = { schema, build: pageBuild(), loadedAt: performance.timeOrigin };
     this.board = new BroadcastChannel(this.name);
+    addEventListener("pageshow", comeBack, { signal: this.closing.signal });
     void this.takeTurns();
     void this.followOthers();
   }

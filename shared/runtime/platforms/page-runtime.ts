@@ -137,10 +137,6 @@ export class PageRuntime extends AppRuntime {
     );
   }
 
-  override copyToClipboard(text: string) {
-    void this.utils.writeToClipboard(text);
-  }
-
   /** The browser's print dialog saves it, and asks for a name itself. */
   override exportHtmlToPdf(html: string, _fileName: string, site?: PrintedSite) {
     import("./printing/print-frame.ts").then(

@@ -61,10 +61,7 @@ export function CopyableValue({ text, copy, monospace = false, size = "md" }: Co
             $variant="plain"
             $size="sm"
             aria-label={t`Copy`}
-            onClick={() => {
-              runtime.copyToClipboard(copy);
-              setCopied(true);
-            }}
+            onClick={async () => setCopied(await runtime.copyToClipboard(copy))}
           >
             {isCopied ? <CheckIcon size={13} /> : <CopyIcon size={13} />}
           </IconButton>

@@ -85,7 +85,7 @@ function PlainLink({ href, ...rest }: HTMLAttributes<HTMLElement> & { href: stri
     { type: "item", id: "copy", label: t`Copy link address` },
   ];
   const choose = (id: string) => {
-    if (id === "copy") runtime.copyToClipboard(href);
+    if (id === "copy") void runtime.copyToClipboard(href);
     else open(href, { activate: id === "open" });
   };
   return (

@@ -20,14 +20,14 @@ if (!container) throw new Error("overlay-root element missing");
 const root = createRoot(container);
 
 document.addEventListener("copy", copySelection);
-await followLanguage();
-
-root.render(
-  <PageServicesContext value={runtime}>
-    <I18nProvider i18n={i18n}>
-      <OverlayRoot host={host} />
-    </I18nProvider>
-  </PageServicesContext>,
+void followLanguage().then(() =>
+  root.render(
+    <PageServicesContext value={runtime}>
+      <I18nProvider i18n={i18n}>
+        <OverlayRoot host={host} />
+      </I18nProvider>
+    </PageServicesContext>,
+  ),
 );
 // A packaged program has the code of its pages.
 if (location.protocol.startsWith("http")) whenIdle(() => void fetchPanelCode().catch(() => {}));

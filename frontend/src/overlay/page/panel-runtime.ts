@@ -36,7 +36,10 @@ export const runtime = {
   drive: { data: { driveItemIconMap: nothingKnown, driveItemNameMap: nothingKnown } },
   embeds: "pictures",
 
-  copyToClipboard: (text: string) => void window.host?.writeClipboard?.(text),
+  copyToClipboard: async (text: string) => {
+    await window.host?.writeClipboard?.(text);
+    return true;
+  },
   panes: {
     navigation: {
       smartOpenUrl: async (url: string) => window.host?.emit({ type: "panel:link", url }),

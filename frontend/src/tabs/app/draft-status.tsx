@@ -54,10 +54,7 @@ const Text = styled.span`
 export function DraftStatus({ tone, text, isError }: NonNullable<DraftBar["status"]>) {
   const label = useRef<HTMLElement>(null);
   const hasRoom = useHasRoom(label, text);
-  const copy = () => {
-    runtime.copyToClipboard(text);
-    runtime.toast.success(t`Copied error`);
-  };
+  const copy = () => void runtime.copyToClipboard(text, t`Copied error`);
   const button = isError && ({ as: "button", type: "button", onClick: copy } as const);
   return (
     <Tooltip content={text} side="bottom">

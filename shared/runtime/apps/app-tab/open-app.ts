@@ -194,15 +194,13 @@ export class OpenApp {
 
   /** For another browser, or another person of the space. */
   async copyPreviewUrl(): Promise<void> {
-    const { runtime } = this;
     await this.withPreviewUrl(async (url) => {
-      runtime.copyToClipboard(url);
-      runtime.toast.success(t`Copied preview URL`);
+      await this.runtime.copyToClipboard(url, t`Copied preview URL`);
     });
   }
 
   async openPreviewInBrowser(): Promise<void> {
-    await this.withPreviewUrl((url) => this.runtime.panes.navigation.openExternal(url));
+    await this.withPreviewUrl(async (url) => this.runtime.panes.navigation.openExternal(await url));
   }
 
   openPreviewLog() {
@@ -220,9 +218,9 @@ export class OpenApp {
     return new ProcessCard(this, name);
   }
 
-  private async withPreviewUrl(use: (url: string) => Promise<void>): Promise<void> {
+  private async withPreviewUrl(use: (url: Promise<string>) => Promise<void>): Promise<void> {
     try {
-      await use(await this.preview.access.freshUrl());
+      await use(this.preview.access.freshUrl());
     } catch (error) {
       this.runtime.toast.error(failureText(error));
     }

@@ -78,7 +78,8 @@ test("the address of a process with a webhook is asked for once somebody copies 
   const copy = vi.spyOn(app.runtime, "copyToClipboard");
   post.mockResolvedValueOnce({ url: "https://hooks.example/1" });
   await card.copyUrl();
-  expect([card.isUrlCopied, copy.mock.lastCall]).toEqual([true, ["https://hooks.example/1"]]);
+  expect(card.isUrlCopied).toBe(true);
+  expect(await copy.mock.lastCall?.[0]).toBe("https://hooks.example/1");
   expect(post.mock.calls.at(-1)?.[0]).toMatch(/\/process\/Orders\/webhook$/);
 });
 

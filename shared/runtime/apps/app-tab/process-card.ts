@@ -93,9 +93,8 @@ export class ProcessCard {
   async copyUrl(): Promise<void> {
     const { appId, runtime } = this.app;
     try {
-      const url = await new AppsApi(runtime.api.rpc).getWebhookUrl(appId, this.name);
-      runtime.copyToClipboard(url);
-      this.copied.show(this.name);
+      const url = new AppsApi(runtime.api.rpc).getWebhookUrl(appId, this.name);
+      if (await runtime.copyToClipboard(url)) this.copied.show(this.name);
     } catch (error) {
       runtime.toast.error(failureText(error));
     }

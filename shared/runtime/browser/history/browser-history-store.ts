@@ -204,8 +204,7 @@ export class BrowserHistoryStore extends VisitedPages {
     if (action === "open-new-tab") {
       await browser.openUrl({ url, title: title || linkHostname(url) || url });
     } else if (action === "copy-url") {
-      this.runtime.copyToClipboard(url);
-      toast.success(t`Copied URL`);
+      await this.runtime.copyToClipboard(url, t`Copied URL`);
     } else {
       await this.deleteUrl(id);
       toast.success(t`Removed from history`);

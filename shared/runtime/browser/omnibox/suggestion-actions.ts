@@ -7,8 +7,7 @@ const shownCopyLength = 60;
 /** Until it is copied, the keyboard has to stay in this page. */
 export async function copyWithToast(runtime: AppRuntime, text: string): Promise<void> {
   const shown = text.length > shownCopyLength ? `${text.slice(0, shownCopyLength)}…` : text;
-  runtime.toast.success(t`Copied ${shown}`);
-  await runtime.utils.writeToClipboard(text);
+  await runtime.copyToClipboard(text, t`Copied ${shown}`);
 }
 
 type KeyPress = CommandPress & Record<"metaKey" | "ctrlKey" | "shiftKey" | "altKey", boolean>;

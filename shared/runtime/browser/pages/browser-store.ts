@@ -123,6 +123,11 @@ export class BrowserStore implements RuntimeModule {
     return true;
   }
 
+  /** Whether a page may end that another window of the program may show. */
+  async mayEnd(browserTabId: string): Promise<boolean> {
+    return this.mayLeave(browserTabId);
+  }
+
   /** What searches the page, and tells its tabs what it finds. */
   finderOf(_browserTabId: string): FindDriver | null {
     return null;

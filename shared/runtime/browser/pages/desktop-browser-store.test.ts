@@ -267,6 +267,15 @@ test("a page with something typed in it goes only when the user agrees", async (
   await vi.waitFor(() => expect(tabs.tabs).toEqual([]));
 });
 
+test("a page of another window ends only when the user agrees, too", async () => {
+  const { answers, browser, runtime } = startBrowser();
+  const confirm = vi.spyOn(runtime, "confirm").mockResolvedValue(false);
+  answers.set("page.asksBeforeLeaving", true);
+  expect(await browser.mayEnd("gone")).toBe(true);
+  answers.set("lifecycle.list", [{ browserTabId: "there", sessionId: "s", profileId: "p" }]);
+  expect([await browser.mayEnd("there"), confirm.mock.calls.length]).toEqual([false, 1]);
+});
+
 test("a tab that the user has left since it was to get the keyboard does not come back", async () => {
   const { answers, browser, calls, pageTab, tabs, tell } = startBrowser();
   for (const url of ["https://a.test/", "https://b.test/"]) await browser.openUrl({ url });

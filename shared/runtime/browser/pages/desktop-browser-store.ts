@@ -273,6 +273,12 @@ export class DesktopBrowserStore extends WebPagesStore {
     return confirmLeaving(this.runtime);
   }
 
+  override async mayEnd(browserTabId: string): Promise<boolean> {
+    if (this.views.has(browserTabId)) return this.mayLeave(browserTabId);
+    const asks = await this.line.asksBeforeLeaving(browserTabId).catch(() => false);
+    return !asks || confirmLeaving(this.runtime);
+  }
+
   @action override focusPage(browserTabId: string) {
     const { borrowedKeyboard } = this.runtime.shortcut;
     this.focusedBrowserTabId = browserTabId;

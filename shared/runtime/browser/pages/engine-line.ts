@@ -3,6 +3,8 @@ import type { BrowserResult, EngineTabStatus, TabHistory } from "../../../types/
 import type { PreparedTab } from "../../../types/browser-procedures.ts";
 import type { PagePlace } from "./page-place.ts";
 
+type PageIdentity = Pick<PagePlace, "sessionId" | "profileId">;
+
 /** Names one page to the engine, and has it do what it is asked. */
 export class EngineLine {
   constructor(
@@ -48,13 +50,21 @@ export class EngineLine {
     return pages.find((each) => each.browserTabId === browserTabId);
   }
 
+  /** Whether something would be lost with it, whichever window shows it. */
+  async asksBeforeLeaving(browserTabId: string): Promise<boolean | null> {
+    const place = await this.find(browserTabId);
+    if (!place) return false;
+    const page = { browserTabId, place, generation: place.navigationGeneration };
+    return this.run("page.asksBeforeLeaving", page, { comesBack: false });
+  }
+
   async run<Value = undefined>(
     operation: string,
     {
       browserTabId,
       place,
       generation,
-    }: { browserTabId: string; place: PagePlace; generation: number },
+    }: { browserTabId: string; place: PageIdentity; generation: number },
     input: object = {},
   ): Promise<Value> {
     const request = { ...identityOf(browserTabId, place, generation), input };
@@ -64,7 +74,7 @@ export class EngineLine {
 
 function identityOf(
   browserTabId: string,
-  { sessionId, profileId }: Pick<PagePlace, "sessionId" | "profileId">,
+  { sessionId, profileId }: PageIdentity,
   navigationGeneration: number,
 ) {
   const operationId = crypto.randomUUID();

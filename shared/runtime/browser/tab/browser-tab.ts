@@ -251,10 +251,10 @@ export class BrowserTab extends SearchableTab {
     return this.copied.value !== null;
   }
 
-  copyCurrentUrl() {
+  async copyCurrentUrl(): Promise<void> {
+    const { url } = this;
     if (!this.canCopyCurrentUrl) return;
-    this.runtime.copyToClipboard(this.url);
-    this.copied.show(this.url);
+    if (await this.runtime.copyToClipboard(url)) this.copied.show(url);
   }
 
   get canBookmarkCurrentUrl(): boolean {

@@ -31,7 +31,7 @@ export class ComputerActions {
   async killBrowserTab(browserTabId: string): Promise<void> {
     const { browser, computer, currentDeviceState } = this.runtime;
     const isHere = currentDeviceState.liveBrowserTabIds.has(browserTabId);
-    if (isHere && !(await browser.mayLeave(browserTabId))) return;
+    if (isHere && !(await browser.mayEnd(browserTabId))) return;
     this.forgetRow("browser_tabs", browserTabId);
     if (isHere) await computer.destroyBrowserTab(browserTabId);
   }

@@ -55,8 +55,7 @@ export function cardMenuAction(card: ComputerCard, actionId: string): MenuAction
       return {
         kind: "execute",
         async run() {
-          runtime.copyToClipboard(String(listed.computer?.sandbox_id || id));
-          runtime.toast.success(t`Copied ID`);
+          await runtime.copyToClipboard(String(listed.computer?.sandbox_id || id), t`Copied ID`);
         },
       };
     case "rename":

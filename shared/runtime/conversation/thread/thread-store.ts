@@ -130,12 +130,12 @@ export class ThreadStore implements RuntimeModule {
     return this.pins.isConfigPinned(threadTabConfig(threadId, title));
   }
 
-  copyThreadName(name: string): Promise<void> {
-    return this.copy(name || t`Untitled`, t`Copied`);
+  async copyThreadName(name: string): Promise<void> {
+    await this.runtime.copyToClipboard(name || t`Untitled`, t`Copied`);
   }
 
-  copyThreadId(threadId: string): Promise<void> {
-    return this.copy(threadId, t`Copied ID`);
+  async copyThreadId(threadId: string): Promise<void> {
+    await this.runtime.copyToClipboard(threadId, t`Copied ID`);
   }
 
   contextMenuItems({ id, agentId, isMain, archivedAt }: ThreadListItem): ThreadMenuItem[] {
@@ -213,10 +213,5 @@ export class ThreadStore implements RuntimeModule {
     this.runtime.toast.undo(t`Archived "${title}"`, () => {
       void this.setThreadArchived(id, false, title);
     });
-  }
-
-  private async copy(text: string, done: string): Promise<void> {
-    await this.runtime.utils.writeToClipboard(text);
-    this.runtime.toast.success(done);
   }
 }

@@ -19,6 +19,9 @@ import { WebUpdatesStore } from "./web-updates-store.ts";
 /** Tabs that need the shell or a computer of the user's. */
 const desktopTabs = /^(browser|terminal|desktop)/;
 
+/** Whether this browser has asked for the user's place. */
+const placeAskedKey = "location-asked";
+
 /** The runtime of the page in an ordinary browser. */
 export class WebAppRuntime extends PageRuntime {
   override readonly utils = new WebRuntimeUtils();
@@ -51,9 +54,14 @@ export class WebAppRuntime extends PageRuntime {
     return window.confirm(`${title}\n\n${description}`);
   }
 
-  /** The browser asks the user first, and takes the keyboard for that. */
+  /** The browser asks the user first, and takes the keyboard for that. Some would ask anew at each start. */
   override async fetchDeviceLocation(): Promise<DeviceLocation | null> {
+    if (this.baseStorage.get(placeAskedKey)) {
+      const { state } = await navigator.permissions.query({ name: "geolocation" });
+      if (state !== "granted") return null;
+    }
     await untilWritingRests();
+    this.baseStorage.set(placeAskedKey, "1");
     return super.fetchDeviceLocation();
   }
 

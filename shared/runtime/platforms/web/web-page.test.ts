@@ -1,6 +1,6 @@
 // @vitest-environment happy-dom
 import { observable, runInAction } from "mobx";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { fakeFactories, noSyncEngine } from "../../testing.ts";
 import { applyDocumentTitle, readPublicSeo } from "./public-metadata.ts";
 import { WebAppRuntime } from "./web-app-runtime.ts";
@@ -77,4 +77,19 @@ test("opens only what a browser can", () => {
   expect([utils.openUrl("http://a.example"), opened.opener]).toEqual([true, null]);
   expect(utils.openUrl("b.example")).toBe(false);
   expect(open.mock.calls.map(([url]) => url)).toEqual(["http://a.example", "https://b.example"]);
+});
+
+test("asks for the user's place once, and afterwards reads it only where it may", async () => {
+  const place = vi.fn((tell) => tell({ coords: {}, timestamp: 1 }));
+  const permission = { state: "prompt" };
+  vi.stubGlobal("navigator", {
+    geolocation: { getCurrentPosition: place },
+    permissions: { query: async () => permission },
+  });
+  onTestFinished(() => void vi.unstubAllGlobals());
+  const runtime = new WebAppRuntime(modules);
+  const isTold = async () => (await runtime.fetchDeviceLocation()) !== null;
+  expect([await isTold(), await isTold()]).toEqual([true, false]);
+  permission.state = "granted";
+  expect([await isTold(), place.mock.calls.length]).toEqual([true, 2]);
 });

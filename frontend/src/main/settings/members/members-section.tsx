@@ -159,10 +159,7 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
   const isOwn = userId === user?.id;
   const name = members.nameOf(member);
 
-  const copyId = async () => {
-    await runtime.utils.writeToClipboard(userId);
-    runtime.toast.success(t`Copied member ID`);
-  };
+  const copyId = () => void runtime.copyToClipboard(userId, t`Copied member ID`);
   return (
     <SettingRow>
       <LetterTile seed={userId} kind="user" label={name.slice(0, 2)} size={32} round />
@@ -172,7 +169,7 @@ const MemberRow = observer(function MemberRow({ member, onRemove }: MemberRowPro
       </ListRowText>
       <Badge data-admin={isAdmin || undefined}>{isAdmin ? t`Admin` : t`Member`}</Badge>
       <RowMenu name={name}>
-        <BrowserMenuItem onSelect={() => void copyId()}>{t`Copy member ID`}</BrowserMenuItem>
+        <BrowserMenuItem onSelect={() => copyId()}>{t`Copy member ID`}</BrowserMenuItem>
         {members.isAdmin && !isOwn && (
           <>
             <BrowserMenuItem

@@ -89,10 +89,7 @@ interface StorageRowProps {
 const StorageRow = observer(function StorageRow(props: StorageRowProps) {
   const { children, details, storage, title, tooltip } = props;
   const age = formatRelativeAge(storage.created_at, nowByTheMinute());
-  const copyId = () => {
-    runtime.copyToClipboard(storage.id);
-    runtime.toast.success(t`Copied ID`);
-  };
+  const copyId = () => void runtime.copyToClipboard(storage.id, t`Copied ID`);
   return (
     <SettingRow role="group" aria-label={title}>
       <Tooltip content={t`Connected ${age}`}>

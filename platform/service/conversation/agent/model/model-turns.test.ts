@@ -677,7 +677,11 @@ test("a question that never fits leaves the next one all tools", async () => {
 
 test("thoughts in the text are no text, and they alone, or nothing, are no reply", async () => {
   const words = ["\n<thi", "nk>Hm", "m <", "/th", "ink>\n\n", "It is 4 <b>."];
-  endpoint.answers.push({ text: words }, { text: ["<think>Hm", "m</think>"] }, { text: "" });
+  endpoint.answers.push(
+    { text: words, tokens: 500 },
+    { text: ["<think>Hm", "m</think>"] },
+    { text: "" },
+  );
   const line = await ask("2 + 2?");
   expect([
     line.text,

@@ -189,9 +189,9 @@ export class AppDomain {
   }
 
   copyValue({ value }: DnsRecord) {
-    const { runtime } = this.app;
-    void this.app.carryOut("Copy DNS value", async () => runtime.copyToClipboard(value));
-    runtime.toast.success(t`Copied DNS value`);
+    void this.app.carryOut("Copy DNS value", async () => {
+      await this.app.runtime.copyToClipboard(value, t`Copied DNS value`);
+    });
   }
 
   private async run(

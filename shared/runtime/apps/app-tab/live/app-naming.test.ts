@@ -47,7 +47,7 @@ test("an address is typed letter by letter, and stands until the row has another
   setSlug("ideas");
   naming.dispatchShare({ type: "copy-link" });
   expect(copy.mock.calls).toEqual([
-    [expect.stringContaining(`//local--ideas.${SERVICE_APP_DOMAIN}`)],
+    [expect.stringContaining(`//local--ideas.${SERVICE_APP_DOMAIN}`), "Link copied"],
   ]);
 });
 
@@ -67,7 +67,7 @@ test("an own domain is shared once it is live", () => {
     urlEditable: false,
   });
   naming.copyLink();
-  expect(copy).toHaveBeenCalledWith("http://shop.localhost:4000");
+  expect(copy).toHaveBeenCalledWith("http://shop.localhost:4000", "Link copied");
 });
 
 test("the panel begins with the address that there is, and leaves what was typed for another one", () => {

@@ -115,8 +115,8 @@ export class AppNaming {
 
   copyLink() {
     const { domain, runtime } = this.app;
-    runtime.copyToClipboard(domain.activeUrl ?? this.urlOf(this.slug.value));
-    runtime.toast.success(t`Link copied`);
+    const url = domain.activeUrl ?? this.urlOf(this.slug.value);
+    void runtime.copyToClipboard(url, t`Link copied`);
   }
 
   private get urlAction(): AppShareProps["urlAction"] {

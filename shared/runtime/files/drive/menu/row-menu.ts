@@ -51,7 +51,11 @@ function fileEntries(target: MenuTarget, place: FsPlace): MenuEntry[][] {
     isSkillFolder ? [] : newEntries(target, containerId, dirPath),
     [
       { id: "rename", label: t`Rename`, enabled, run: () => void commands.rename(row) },
-      { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(row.node.name) },
+      {
+        id: "copyName",
+        label: t`Copy name`,
+        run: () => void runtime.copyToClipboard(row.node.name),
+      },
     ],
     [
       {
@@ -124,19 +128,16 @@ function itemEntries(target: MenuTarget): MenuEntry[][] {
       label: count > 1 ? t`Delete ${count} items permanently` : t`Delete permanently`,
       run: () => void commands.deletePermanently(selected),
     },
-    { id: "copyName", label: t`Copy name`, run: () => runtime.copyToClipboard(name) },
+    { id: "copyName", label: t`Copy name`, run: () => void runtime.copyToClipboard(name) },
     {
       id: "copyNames",
       label: plural(count, { one: "Copy # name", other: "Copy # names" }),
-      run: () => runtime.copyToClipboard(selected.map(({ node }) => node.name).join("\n")),
+      run: () => void runtime.copyToClipboard(selected.map(({ node }) => node.name).join("\n")),
     },
     {
       id: "copyId",
       label: t`Copy ID`,
-      run: () => {
-        runtime.copyToClipboard(item.id);
-        runtime.toast.success(t`Copied ID`);
-      },
+      run: () => void runtime.copyToClipboard(item.id, t`Copied ID`),
     },
     { id: "cloneRetry", label: t`Retry clone`, run: () => void tree.mounts.retryClone(item) },
     { id: "mountResync", label: t`Re-sync`, run: () => void tree.mounts.resync(item) },
