@@ -76,7 +76,8 @@ export interface FileAddress {
 /** A container itself, as models write it. */
 const isTop = (path: string) => /^\.?\/*$/.test(path);
 
-const maxOutputBytes = 4_000_000;
+/** Of a command. */
+export const maxOutputBytes = 4_000_000;
 const commandTimeoutMs = 30_000;
 
 /** As a place has its files, which takes names as they are. */

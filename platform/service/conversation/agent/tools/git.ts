@@ -4,7 +4,7 @@ import { findCredential } from "../../../git/connecting/git-credentials.ts";
 import { serverOf } from "../../../git/connecting/remote-address.ts";
 import { allowButton } from "../ordinary-script.ts";
 import { hasComputers } from "./computer-facts.ts";
-import { action, type CallContext, nameInSpace, type Tool } from "./tool.ts";
+import { action, type CallContext, nameInSpace, optionalId, type Tool } from "./tool.ts";
 
 const itemId = z.string().describe("The repository's container in the drive");
 
@@ -26,8 +26,8 @@ export const git: Tool = {
       input: {
         repoUrl: z.string().min(1),
         path: z.string().min(1).describe("The name that it gets in the drive"),
-        credentialId: z.string().optional().describe("A secret that opens it, if it is private"),
-        computerId: z.string().optional().describe("Where its files lie"),
+        credentialId: optionalId.describe("A secret that opens it, if it is private"),
+        computerId: optionalId.describe("Where its files lie"),
       },
       async run({ repoUrl, path, credentialId, computerId }, call) {
         const { cloudComputers } = call.service;

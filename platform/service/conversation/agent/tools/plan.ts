@@ -2,7 +2,7 @@ import { z } from "zod";
 import { Refusal } from "../../../refusal.ts";
 import { fileHome } from "./file-home.ts";
 import { writeText } from "./known-text.ts";
-import { action, type Tool } from "./tool.ts";
+import { action, optionalId, type Tool } from "./tool.ts";
 
 const unbound = { plan_container_drive_item_id: null, plan_file_path: null };
 
@@ -19,7 +19,7 @@ export const plan: Tool = {
           .regex(/^[^/].*\.plan\.md$/, 'This has to end in ".plan.md"')
           .describe('Such as "Plans/launch.plan.md"'),
         content: z.string().optional(),
-        container_drive_item_id: z.string().optional().describe('Without it the storage "Files"'),
+        container_drive_item_id: optionalId.describe('Without it the storage "Files"'),
       },
       async run({ path, content, ...place }, call) {
         const home = fileHome(place, call);

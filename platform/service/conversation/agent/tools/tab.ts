@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp } from "../../../apps/known-app.ts";
-import { action, type Tool } from "./tool.ts";
+import { action, optionalId, type Tool } from "./tool.ts";
 
 const tabId = z.string();
 
@@ -19,12 +19,12 @@ export const tab: Tool = {
       input: {
         type: z.enum(["file", "thread", "app", "browser", "terminal", "agent", "vault", "skills"]),
         filePath: z.string().optional(),
-        containerId: z.string().optional().describe("The container in the drive"),
-        threadId: z.string().optional(),
-        appId: z.string().optional(),
-        browserTabId: z.string().optional(),
-        sessionId: z.string().optional().describe("Of a terminal"),
-        agentId: z.string().optional(),
+        containerId: optionalId.describe("The container in the drive"),
+        threadId: optionalId,
+        appId: optionalId,
+        browserTabId: optionalId,
+        sessionId: optionalId.describe("Of a terminal"),
+        agentId: optionalId,
         pane: z.enum(["chat", "work"]).optional(),
       },
       async flaw({ type, appId }, { message, service }) {

@@ -5,7 +5,7 @@ import { authorOfMessage } from "../../rows/message-rows.ts";
 import type { OwnedThread } from "../../rows/thread-rows.ts";
 import { stoppedThread } from "../../subscriptions.ts";
 import { timeIn, timeZoneOf } from "../time-zone.ts";
-import { action, type CallContext, type Tool } from "./tool.ts";
+import { action, type CallContext, optionalId, type Tool } from "./tool.ts";
 import { noteOn } from "./tool-results.ts";
 
 const threadId = z.string();
@@ -25,7 +25,7 @@ export const thread: Tool = {
         title: text,
         message: text,
         taskPlan: z.string().optional().describe("A markdown checklist, shown to the user"),
-        agentId: z.string().optional().describe("Another agent, in place of yourself"),
+        agentId: optionalId.describe("Another agent, in place of yourself"),
       },
       run(child, call) {
         const agent = child.agentId && call.service.rows.read("agents", child.agentId);
