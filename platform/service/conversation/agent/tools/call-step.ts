@@ -7,6 +7,7 @@ import type { ToolStep } from "../steps.ts";
 import type { CallEffect, Surroundings } from "../surroundings.ts";
 import { computerFacts } from "./computer-facts.ts";
 import { lastingRules } from "./lasting-rules.ts";
+import { ThreadGrants } from "./thread-grants.ts";
 import { type CallContext, type ToolAction, Unanswered } from "./tool.ts";
 import { ToolResults } from "./tool-results.ts";
 
@@ -35,13 +36,14 @@ export function stepOfCall(
       return parts.service.userRequests.ask(message.userId, route, body);
     },
     isGranted: (grant) => reply.isGranted(grant) || runOf(grant)?.isGranted(grant) === true,
-    requireGrant: (question) => {
+    requireGrant: ({ isLasting, ...question }) => {
       // With the token of a computer, an agent would allow it to itself.
       refuseComputers(parts.service, message.userId);
       const { grant } = question;
-      const run = runOf(grant);
-      if (reply.isGranted(grant)) run?.keep(grant);
-      else if (!run?.isGranted(grant)) throw new Unanswered(run?.ask(question) ?? question);
+      const lasting =
+        runOf(grant) ?? (isLasting ? ThreadGrants.of(parts.service.database, message) : null);
+      if (reply.isGranted(grant)) lasting?.keep(grant);
+      else if (!lasting?.isGranted(grant)) throw new Unanswered(lasting?.ask(question) ?? question);
     },
     tell: (meta) => {
       const { agentSecrets } = parts.service;
