@@ -102,6 +102,8 @@ export class Turn {
   restore(segments: Segment[]): void {
     this.log.beginRun();
     for (const segment of segments) this.reply.addSaved(segment);
+    // Nobody knows any more which words the model has been told.
+    this.noteWords();
     const { requiredAction } = this;
     if (!requiredAction) return;
     this.log.endRun(this.reply.id, { requiredAction });

@@ -135,6 +135,7 @@ export const terminal: Tool = {
     read: action({
       about: "all that a terminal shows, with the lines above its screen",
       permission: readThere,
+      onlyReads: () => true,
       input: { sessionId },
       facts: sessionFacts,
       async run({ sessionId }, call) {
@@ -149,6 +150,7 @@ export const terminal: Tool = {
       about:
         "waits until a text has come in a terminal since something was typed there, or until its command has ended or asks something, and answers what is new. Without a text also until its shell is done with what was typed",
       permission: readThere,
+      onlyReads: () => true,
       input: {
         sessionId,
         pattern: z.string().min(1).optional().describe("The text, as it will stand there"),
@@ -190,6 +192,7 @@ export const terminal: Tool = {
 
     list: action({
       about: "the terminals of the space that are open, also those of its members",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(

@@ -51,6 +51,7 @@ export const thread: Tool = {
 
     list: action({
       about: "the conversations that were begun from this one",
+      onlyReads: () => true,
       input: {},
       run(_, { around, service, message }) {
         const found = service.database.all(
@@ -67,6 +68,7 @@ export const thread: Tool = {
 
     read: action({
       about: "the newest messages of a conversation",
+      onlyReads: () => true,
       input: { threadId, limit: z.int().min(1).max(maxRead).default(10) },
       run({ threadId, limit }, call) {
         const texts = newestMessages(otherThread(threadId, call), limit + 1, call);
@@ -78,6 +80,7 @@ export const thread: Tool = {
 
     wait: action({
       about: "waits until a conversation has its answer, and reads that",
+      onlyReads: () => true,
       input: { threadId, timeout: z.int().min(1).max(1800).default(600).describe("In seconds") },
       async run({ threadId, timeout }, call) {
         const thread = otherThread(threadId, call);
