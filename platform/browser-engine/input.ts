@@ -17,6 +17,9 @@ import { protocolOf } from "./protocol.ts";
 
 const shiftKey = 8;
 
+/** It has an editor for each paragraph: lines that are written there become one, and those that are pasted stay. */
+const editorsOfParagraphs = ".block-editor-rich-text__editable";
+
 type Input = Pick<
   PageOperations,
   "click" | "hover" | "drag" | "typeText" | "pressKeys" | "attachUpload" | "interrupt" | "pressTab"
@@ -52,7 +55,10 @@ export function createInput(tabs: EngineTabs): Input {
     typeText: (context, { text, frameId }) =>
       tabs.onSeenPage(context, async (page) => {
         const frame = await frameOf(page, frameId);
-        const script = scriptOf(typeAtCaret, text, pastedEditors);
+        // A single line would lose by it, as what is pasted there is read as Markdown: of "2*3*4" it makes 234.
+        const hasLines = /\S\s*\n\s*\S/.test(text);
+        const pasted = hasLines ? `${pastedEditors}, ${editorsOfParagraphs}` : pastedEditors;
+        const script = scriptOf(typeAtCaret, text, pasted);
         return (await frame.executeJavaScript(script, true)) === true;
       }),
     pressKeys: (context, { keys, frameId }) =>

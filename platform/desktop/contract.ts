@@ -988,6 +988,8 @@ export interface KeyPress extends TypedKey {
   isMainFrame: boolean;
   /** It goes to something that text can be typed into. */
   isEditable: boolean;
+  /** There the page itself makes text bold or slanted by a key. */
+  isRichText?: boolean;
 }
 
 export interface KeyDecision {

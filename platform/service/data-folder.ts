@@ -3,6 +3,8 @@ import { once } from "node:events";
 import { chmodSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync } from "node:fs";
 import { createServer } from "node:net";
 import { dirname, join, relative, resolve } from "node:path";
+import { attempt } from "#shared/attempt.ts";
+import { replaceFile } from "#shared/device/flushed-files.ts";
 import { isServed } from "#shared/device/is-served.ts";
 import { Database } from "./database.ts";
 
@@ -21,6 +23,7 @@ const filledFolders = [
 export async function openDataFolder(folder: string): Promise<Database> {
   await claim(folder);
   for (const name of filledFolders) closeToOthers(join(folder, name));
+  attempt(() => endPackageOfProgram(folder));
   const file = join(folder, "service.db");
   // A killed service leaves the library's lock behind, and with it every statement fails.
   rmSync(`${file}.lock`, { recursive: true, force: true });
@@ -46,6 +49,16 @@ function closeToOthers(folder: string) {
   } catch {
     // It may lie on a disk that is away, or knows no permissions.
   }
+}
+
+/**
+ * npm and Node.js go by the nearest `package.json` above a folder. Without one here that would be the program's own, in whose
+ * checkout the data folder mostly lies: agents would change it, and their scripts would run by its settings.
+ */
+function endPackageOfProgram(folder: string) {
+  const file = join(folder, "package.json");
+  const isWithinCheckout = !relative("", folder).startsWith("..");
+  if (isWithinCheckout && !existsSync(file)) replaceFile(file, '{ "private": true }\n');
 }
 
 /**

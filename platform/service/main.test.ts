@@ -169,6 +169,12 @@ test.concurrent("keeps the files of its users from others, whoever has made the 
   expect(modes).toEqual(names.map(() => 0o700));
 });
 
+test.concurrent("has npm go by the data folder there, and not by the checkout around it", async () => {
+  await start("packages");
+  const cwd = join(folder, "packages/computers");
+  expect(String(execFileSync("npm", ["prefix"], { cwd })).trim()).toBe(join(folder, "packages"));
+});
+
 test.concurrent("holds the answers of sync back when it is started so", async () => {
   const { url } = await start("slow", ["--sync-delay", "400"]);
   const anna = await signIn(url.origin, "anna");

@@ -1,3 +1,4 @@
+import { attempt } from "#shared/attempt.ts";
 import { schemeUrl } from "#shared/url/scheme-url.ts";
 import type { IdentityProvider, IdentityProviders, ProviderName } from "./auth/providers.ts";
 
@@ -42,6 +43,8 @@ export interface ServiceSettings {
   syncDelayMs: number;
   /** What answers messages; null when only scripts do. */
   model: ModelSettings | null;
+  /** What a company's proxies ask for, as "name:password". Commands of agents find it too, but no model reads it. */
+  proxyLogins: string[];
 }
 
 export interface ModelSettings {
@@ -93,6 +96,7 @@ export function readSettings(env: Environment, port: number): ServiceSettings {
     samplesUrl: `${originOf("samples")}/samples`,
     syncDelayMs: readCount(env, "SERVICE_SYNC_DELAY") ?? 0,
     model: readModel(env),
+    proxyLogins: readProxyLogins(env),
   };
 }
 
@@ -128,6 +132,16 @@ function readModel(env: Environment): ModelSettings | null {
     transcriptionName: TRANSCRIPTION_MODEL || null,
     contextWindow: readCount(env, "MODEL_CONTEXT") || null,
   };
+}
+
+/** Each as its address has it, and as it is sent. */
+function readProxyLogins(env: Environment): string[] {
+  const proxies = Object.keys(env).filter((name) => /^(https?|all)_proxy$/i.test(name));
+  return proxies.flatMap((name) => {
+    const address = env[name]?.replace(/^\w+:\/\//, "") ?? "";
+    const [, login] = /^(.+:.+)@/.exec(address) ?? [];
+    return login ? [login, attempt(() => decodeURIComponent(login)) ?? login] : [];
+  });
 }
 
 export function readPort(env: Environment, name: string): number | null {

@@ -1,5 +1,6 @@
+import { once } from "node:events";
 import { createReadStream } from "node:fs";
-import type { Socket } from "node:net";
+import { connect, type Socket } from "node:net";
 import { endianness } from "node:os";
 
 /** Where Linux lists its connections. */
@@ -29,6 +30,40 @@ export async function ownerOfPeer(socket: Socket): Promise<number | null> {
     }
   }
   return null;
+}
+
+const loopback = { "127.0.0.1": ofIPv4, "::1": ofIPv6 };
+
+export type LoopbackAddress = keyof typeof loopback;
+
+/**
+ * Where a program of this user listens at a port; null while none does. Another user could have taken the port at the other
+ * address of this machine, or while it was free. Only Linux tells.
+ */
+export async function findOwnListener(port: number): Promise<LoopbackAddress | null> {
+  const addresses = Object.keys(loopback) as LoopbackAddress[];
+  for (const address of addresses) {
+    if (process.platform !== "linux") {
+      if (await answers(port, address)) return address;
+      continue;
+    }
+    const all =
+      address === "::1" ? "0".repeat(24) + endOf("0.0.0.0", port) : endOf("0.0.0.0", port);
+    const line = new RegExp(`(?:${endOf(address, port)}|${all}) 0+:0000 (0A .*)`);
+    const state = await findLine(loopback[address], line).catch(() => null);
+    if (state && Number(state.split(/\s+/)[4]) === process.getuid?.()) return address;
+  }
+  return null;
+}
+
+async function answers(port: number, address: string): Promise<boolean> {
+  const socket = connect(port, address);
+  const isAnswered = await once(socket, "connect").then(
+    () => true,
+    () => false,
+  );
+  socket.destroy();
+  return isAnswered;
 }
 
 /** Reads no further than to that line: first pages wait for it, and a busy machine takes milliseconds to list all. */

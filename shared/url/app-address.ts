@@ -1,6 +1,9 @@
 /** Tells an app who asks, by a token for that app alone. */
 export const TOVANE_APP_TOKEN_HEADER = "x-tovane-app-token";
 
+/** Lets the browser of a member in, where no program can add the header. It is good for a moment only. */
+export const entranceParam = "tovane_entrance";
+
 /** On the host of each app. */
 export const appLoaderPath = "/__tovane/loader";
 

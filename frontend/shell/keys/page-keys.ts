@@ -120,7 +120,7 @@ function release({ heldKeys, window }: ShellWindow, { isMainFrame, ...key }: Key
 function describe(
   { browserTabs, keys }: ShellWindow,
   page: WebContents,
-  { isMainFrame, isEditable, ...pressed }: KeyPress,
+  { isMainFrame, isEditable, isRichText, ...pressed }: KeyPress,
 ): ForwardedShortcut {
   const surface = keys.surfaceOf(page) ?? "client";
   const isFrame = surface === "client" && !isMainFrame;

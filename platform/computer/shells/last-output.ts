@@ -2,7 +2,7 @@ import { readSync } from "node:fs";
 import type { IPty } from "@lydell/node-pty";
 
 /** What the library keeps to itself. */
-interface Insides {
+export interface Insides {
   readonly fd: number;
   readonly _socket: NodeJS.ReadStream;
 }

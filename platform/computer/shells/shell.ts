@@ -9,6 +9,7 @@ import { Follower } from "./follower.ts";
 import { foregroundCommand, hasPrograms } from "./foreground-command.ts";
 import { keepLastOutput } from "./last-output.ts";
 import type { Screen } from "./screen.ts";
+import { letInputWait } from "./waiting-input.ts";
 
 /** What comes within this time goes out together: a program may write each sign by itself. */
 const burstMs = 4;
@@ -46,6 +47,7 @@ export class Shell {
     // Shells that came later may hold this one's terminal open, so that its end alone would not reach it.
     const release = guardGroup(process.pid);
     keepLastOutput(process);
+    letInputWait(process);
     const closeToPrograms = keepFromPrograms(fd);
     process.onData((data) => this.take(data.replaceAll(sealOfMarks, "")));
     process.onExit(({ exitCode, signal }) => {

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -111,6 +112,23 @@ test("what a shell writes last is told also on a machine that is too busy to rea
   await expect.poll(() => caller.exitCode, { timeout: 10_000 }).toBe(0);
   isBusy = false;
   expect(await caller.screen()).toContain("4999\r\n5000");
+});
+
+test("a long text waits for a program that doesn't read yet, and all else goes on", async () => {
+  const shells = startShells();
+  const [busy, other] = [new TestCaller(shells), new TestCaller(shells)];
+  const cwd = newFolder();
+  // It reads on once somebody writes into the pipe.
+  const command = "stty -echo; mkfifo go; echo ready; : <go; head -c 100000 | md5sum";
+  await busy.call("terminal.spawn", { sessionId: "a", cwd, command });
+  await expect.poll(() => busy.text).toContain("ready");
+  const data = Array.from({ length: 10_000 }, (_, line) => `${line}`.padStart(9, "-")).join("\n");
+  for (const part of [data.slice(0, 50_000), `${data.slice(50_000)}\n`]) {
+    await busy.call("terminal.input", { sessionId: "a", data: part });
+  }
+  await other.call("terminal.spawn", { sessionId: "b", cwd, command: "echo >go" });
+  const sum = createHash("md5").update(`${data}\n`).digest("hex");
+  await expect.poll(() => busy.text, { timeout: 10_000 }).toContain(sum);
 });
 
 test("a shell goes on while nobody follows it, and ends when it is killed", async () => {

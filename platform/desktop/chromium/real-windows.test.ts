@@ -9,7 +9,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterEach, describe, expect, onTestFinished, test, vi } from "vitest";
-import type { Point, TypedKey, Window, WindowOptions } from "../contract.ts";
+import type { DesktopHost, KeyRule, Point, TypedKey, Window, WindowOptions } from "../contract.ts";
 import { startChromiumHost } from "../index.ts";
 import { packages } from "../packages.ts";
 import { scalePoint, scaleRect } from "../rects.ts";
@@ -69,6 +69,12 @@ async function openWindow(options: Partial<WindowOptions> = {}) {
   });
   await window.page.loadURL("app://tovane/");
   return { host, window };
+}
+
+/** Resolves when the page has the rule too: a key that comes sooner goes by the last one. */
+async function setRule({ keys }: DesktopHost, { page }: Window, rule: KeyRule) {
+  keys.setRule(rule);
+  await page.executeJavaScript("0");
 }
 
 /** While the program goes on. */
@@ -262,7 +268,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   test("gets no letter of two chords that each hold the keyboard for long", async () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
-    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[hj]$/.test(key) }));
+    await setRule(host, window, ({ control, key }) => ({ prevent: control && /^[hj]$/.test(key) }));
     host.keys.on(() => window.holdKeysInDisplay(new Promise(() => {})));
     readDisplay("mousemove", "140", "140", "click", "1");
     await pressKeys("ctrl+j");
@@ -278,7 +284,9 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     const taken: string[] = [];
-    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tjh]$/.test(key) }));
+    await setRule(host, window, ({ control, key }) => ({
+      prevent: control && /^[tjh]$/.test(key),
+    }));
     host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
     readDisplay("mousemove", "140", "140", "click", "1");
     const working = "for (const end = Date.now() + 2500; Date.now() < end; );";
@@ -334,10 +342,12 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
   test("knows a command by its letter where the key writes a sign of another alphabet", async () => {
     const setLayout = (name: string) => execFileSync("setxkbmap", [name]);
     onTestFinished(() => void setLayout("us"));
-    const { host } = await openWindow();
+    const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     const taken: string[] = [];
-    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[a-z~'[]$/.test(key) }));
+    await setRule(host, window, ({ control, key }) => ({
+      prevent: control && /^[a-z~'[]$/.test(key),
+    }));
     host.keys.on((_, { key, type }) => type === "keyDown" && taken.push(key));
     readDisplay("mousemove", "140", "140", "click", "1");
     const [keyW, keyF, keyZ] = ["25", "41", "52"];
@@ -353,7 +363,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     const { host, window } = await openWindow();
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     const events: string[] = [];
-    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tw]$/.test(key) }));
+    await setRule(host, window, ({ control, key }) => ({ prevent: control && /^[tw]$/.test(key) }));
     host.keys.on((_, { key, type }) => {
       if (type !== "keyDown") return;
       events.push(key);
@@ -370,7 +380,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
     await vi.waitFor(() => expect(readWindow()).toEqual(bounds), busyMs);
     await ask("document.body.append(document.createElement('input'))");
     const places: Record<string, string> = { t: "input", j: "textarea" };
-    host.keys.setRule(({ control, key }) => ({ prevent: control && /^[tj]$/.test(key) }));
+    await setRule(host, window, ({ control, key }) => ({ prevent: control && /^[tj]$/.test(key) }));
     host.keys.on((_, { type, key }) => {
       if (type !== "keyDown") return;
       window.holdKeysInDisplay(
@@ -484,7 +494,7 @@ describe.skipIf(!process.env.DESKTOP_TEST_WINDOW)("a window", () => {
       const holder = findKeyHolder();
       // Who stops the program from its terminal stops all of its group, and would have no keyboard to go on with.
       expect(Number(execFileSync("ps", ["-o", "pgid=", "-p", `${holder}`]))).toBe(holder);
-      host.keys.setRule(({ control, key }) => ({ prevent: control && key === "j" }));
+      await setRule(host, window, ({ control, key }) => ({ prevent: control && key === "j" }));
       const isPressed = new Promise<void>((resolve) => void host.keys.on(() => resolve()));
       host.keys.on(() => window.holdKeysInDisplay(new Promise(() => {})));
       await pressKeys("ctrl+j");

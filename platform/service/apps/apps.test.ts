@@ -10,6 +10,7 @@ import { promisify } from "node:util";
 import { expect, type TestContext, test, vi } from "vitest";
 import type { SyncUploadOp } from "#shared/sync/upload.ts";
 import { computerScript } from "../../../tests/helpers/programs.ts";
+import { signIn } from "../sync/testing.ts";
 import type { TestServiceOptions } from "../testing.ts";
 import { startWithApp as start } from "./testing.ts";
 
@@ -191,7 +192,7 @@ test.concurrent(
   "a preview that nobody looks at pauses, and a fourth app waits for a place",
   async (context) => {
     const { expect } = context;
-    const { anna, app, cookie, makeApp, open, rowOf, service, start, stateOf } =
+    const { anna, app, cookie, item, makeApp, open, rowOf, service, start, stateOf } =
       await startWithApp(context);
     const apps = [app, await makeApp(), await makeApp("[mock:app]"), await makeApp("[mock:app]")];
     expect(apps.map(({ name }) => name)).toEqual([
@@ -229,6 +230,16 @@ test.concurrent(
     await expect.poll(() => stateOf("Sync"), patiently).toBe("stopped");
     await start(last);
     await expect.poll(() => stateOf("Board", last), patiently).toBe("running");
+
+    // As the device of who was sent away, it stays connected for a space of their own.
+    const [membership] = service.select(
+      "SELECT * FROM computer_space_memberships WHERE computer_id = ?",
+      [String(item()?.checkout_computer_id)],
+    );
+    const { spaceId: space_id } = await signIn(service.url, "ben");
+    service.writeRow("computer_space_memberships", randomUUID(), { ...membership, space_id });
+    service.writeRow("computer_space_memberships", String(membership?.id), null);
+    await expect.poll(() => stateOf("Board", last), patiently).toBe("stopped");
   },
   long,
 );

@@ -93,3 +93,9 @@ function readTemplate(appId: string, appName: string): Record<string, string> {
       }),
   );
 }
+
+/** What its skill says of data that users share. Apps that were made earlier have an older skill. */
+export function sharedDataGuide(): string {
+  const skill = readFileSync(join(templateFolder, "skills/board/SKILL.md"), "utf8");
+  return /^## What all users share\n.*?(?=\n## )/ms.exec(skill)?.[0] ?? "";
+}

@@ -60,6 +60,8 @@ const defaultTimeoutMs = 30_000;
 /** The connection to the program of one computer. */
 export class ComputerLine {
   isOpen = true;
+  /** The computer is this machine, and its program runs as the user of the service. So its ports can be reached. */
+  isHere = false;
   private readonly calls = new Map<string, PendingCall<Answer | Piece>>();
   private readonly watches = new Map<string, (change: ComputerFileChange) => void>();
   private readonly questions = new Map<string, (answer: Answer | null) => void>();

@@ -117,14 +117,14 @@ export class ComputerSockets implements SocketRoute {
     return obstacleToComputers(this.parts.settings.computers, request);
   }
 
-  add(socket: WebSocket) {
+  add(socket: WebSocket, request: IncomingMessage) {
     let accepted: Promise<ComputerLine | null> | undefined;
     this.heartbeat.watch(socket);
     socket.on("message", async (data) => {
       const piece = readPiece(data as Buffer);
       const message = piece ?? parseJson(String(data));
       if (!accepted) {
-        accepted = this.accept(socket, message);
+        accepted = this.accept(socket, message, request);
         return;
       }
       const line = await accepted;
@@ -133,10 +133,15 @@ export class ComputerSockets implements SocketRoute {
     });
   }
 
-  private async accept(socket: WebSocket, message: unknown): Promise<ComputerLine | null> {
+  private async accept(
+    socket: WebSocket,
+    message: unknown,
+    request: IncomingMessage,
+  ): Promise<ComputerLine | null> {
     const { clock, computers, connectedComputers } = this.parts;
     const { data } = hello.safeParse(message);
     const credential = data && (await this.credentialOf(data));
+    const isHere = (await obstacleToComputers("local", request)) === null;
     if (socket.readyState !== socket.OPEN) return null;
     if (!credential || !computers.read(data.computerId)) {
       const isRemoved = credential || (data && (await this.wasUnlinked(data)));
@@ -147,6 +152,7 @@ export class ComputerSockets implements SocketRoute {
     const line = new ComputerLine(data.computerId, credential === "machine", send, clock, (code) =>
       socket.close(code),
     );
+    line.isHere = isHere;
     socket.once("close", () => connectedComputers.remove(line));
     connectedComputers.add(line, data.report);
     return line;

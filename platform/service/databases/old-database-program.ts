@@ -122,7 +122,8 @@ const old = await open(folder)
     console.error(`${folder}: ${error}`);
     process.exit(error instanceof Damage ? damageCode : 1);
   });
-const client = new pg.Client({ host, user: "postgres", database });
+// The service may have been started with PGSSLMODE.
+const client = new pg.Client({ host, user: "postgres", database, ssl: false });
 await client.connect();
 
 async function list<Row>(sql: string): Promise<Row[]> {

@@ -6,7 +6,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { PGlite } from "@electric-sql/pglite";
 import pg from "pg";
-import { expect, type TestContext, test } from "vitest";
+import { afterAll, beforeAll, expect, type TestContext, test, vi } from "vitest";
 import { postgresScript } from "../../../tests/helpers/programs.ts";
 import { signIn } from "../sync/testing.ts";
 import { ask } from "../test-requests.ts";
@@ -14,6 +14,10 @@ import { startTestService } from "../testing.ts";
 
 /** It takes many seconds to make the files of a Postgres on a busy machine. */
 const patience = { timeout: 120_000 };
+
+// The service may be started with it.
+beforeAll(() => void vi.stubEnv("PGSSLMODE", "require"));
+afterAll(() => void vi.unstubAllEnvs());
 
 async function startWithDatabases(
   { onTestFinished }: TestContext,
@@ -61,7 +65,7 @@ async function startWithDatabases(
 }
 
 async function connect(uri: string): Promise<pg.Client> {
-  const client = new pg.Client(uri);
+  const client = new pg.Client({ connectionString: uri, ssl: false });
   // It is told of the end of its connection.
   client.on("error", () => {});
   await client.connect();
@@ -70,7 +74,7 @@ async function connect(uri: string): Promise<pg.Client> {
 
 /** Gives up once it has said its password. */
 async function knock(uri: string, leave: "end" | "resetAndDestroy"): Promise<void> {
-  const client = new pg.Client(uri);
+  const client = new pg.Client({ connectionString: uri, ssl: false });
   client.on("error", () => {});
   const { connection } = client;
   connection.once("authenticationCleartextPassword", () =>
@@ -225,7 +229,7 @@ test.concurrent(
       (await client.query("SELECT count(*)::int FROM goods")).rows[0].count;
 
     await one.query("CREATE TABLE goods (name text); SET TimeZone = 'Asia/Tokyo'");
-    const pool = new pg.Pool({ connectionString: uri, max: 10 });
+    const pool = new pg.Pool({ connectionString: uri, max: 10, ssl: false });
     const insert = "INSERT INTO goods VALUES ($1)";
     await Promise.all(Array.from({ length: 100 }, (_, n) => pool.query(insert, [`tea ${n}`])));
     await pool.end();

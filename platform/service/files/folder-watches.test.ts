@@ -167,6 +167,16 @@ test("a file that was read is followed, though its directory was never listed", 
   await fetch(`${address}?token=${anna.token}`);
   put("in/a.txt", "changed");
   await expectHeard("file:content-changed in/a.txt");
+
+  // Many programs make a new file when they change one. It is the one that is found when it moves.
+  put("new.txt", "changed again");
+  renameSync(join(folder, "new.txt"), join(folder, "in/a.txt"));
+  await expectHeard("file:content-changed in/a.txt");
+  renameSync(join(folder, "in/a.txt"), join(folder, "b.txt"));
+  const query = new URLSearchParams({ containerId, path: "in/a.txt" });
+  const route = `GET /spaces/${anna.spaceId}/fs/moved?${query}`;
+  const { body } = await ask(service.url, route, undefined, anna.token);
+  expect(body.place).toEqual({ containerId, path: "b.txt" });
 });
 
 test("what changes before somebody listens is told then", async () => {

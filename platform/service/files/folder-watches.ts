@@ -4,6 +4,7 @@ import type { TimerClock } from "../contract.ts";
 import type { Broadcasts } from "../realtime/broadcasts.ts";
 import type { Container } from "./containers.ts";
 import type { NamedEntry } from "./directory-listing.ts";
+import type { EntryMoves } from "./entry-moves.ts";
 import { type DirectoryNews, WatchedDirectory } from "./watched-directory.ts";
 
 interface MovedEntry {
@@ -25,6 +26,7 @@ export class FolderWatches {
 
   constructor(
     private readonly broadcasts: Broadcasts,
+    private readonly moves: EntryMoves,
     private readonly clock: TimerClock,
   ) {
     broadcasts.onOpen(() => {
@@ -134,7 +136,9 @@ export class FolderWatches {
   }
 
   /** A file has another content now, or none. */
-  tellContent({ id, names, spaceId }: Container, path: string): void {
+  tellContent(container: Container, path: string): void {
+    const { id, names, spaceId } = container;
+    this.moves.noteChange(container, path);
     const directory = this.containers.get(id)?.directories.get(parentOf(path));
     directory?.noteTold(posix.basename(path));
     // A tab knows its file by the name that its link had for the container.

@@ -2,6 +2,7 @@ import { STATUS_CODES } from "node:http";
 import { attempt } from "#shared/attempt.ts";
 import type { TurnFailure } from "#shared/types/chat.ts";
 import type { ModelSettings } from "../settings.ts";
+import { minKeyLength } from "../vault/agent-secrets.ts";
 
 /** As the library's errors have them; one without a status never got an answer. */
 interface EndpointError extends Error {
@@ -211,13 +212,22 @@ function durationOf(seconds: number): string {
   return seconds < 120 ? `${Math.ceil(seconds)} seconds` : `${Math.ceil(seconds / 60)} minutes`;
 }
 
-/** What an endpoint says may repeat the key that it was given. */
 function wordsOf(message: string, { key }: ModelSettings): string {
   const text = message
     .replace(/^\d{3} /, "")
     .replace(/\s+/g, " ")
     .trim();
-  const hidden = key ? text.replaceAll(key, "…") : text;
+  const hidden = key ? withoutKey(text, key) : text;
   const [sentence = hidden] = /^.{1,300}?[.!?](?=\s|$)/.exec(hidden) ?? [hidden.slice(0, 300)];
   return /[.!?]$/.test(sentence) ? sentence : `${sentence}.`;
+}
+
+/** An endpoint may repeat the key that it was given, and many do so by its beginning and end. */
+function withoutKey(text: string, key: string): string {
+  const rest = text.replaceAll(key, "…");
+  if (key.length < minKeyLength) return rest;
+  const ends = [key.slice(0, 4), key.slice(-4)];
+  return rest.replace(/[^\s.,:;!?]+/g, (word) =>
+    ends.some((end) => word.includes(end)) ? "…" : word,
+  );
 }

@@ -80,8 +80,9 @@ export function mayWrite(
     if (isLost || String(after.path).includes("/")) return false;
   }
   if (table === "agents" && after.kind === "space_assistant" && !isAssistant) return false;
-  // Its members would lose it, the automations and conversations that hang on it too.
-  if (before && isShared(table) && changes("space_id")) return false;
+  // Its members would lose it, the automations and conversations that hang on it too. And both have to be in one space.
+  const isTied = isShared(table) || parentColumns[table] !== undefined;
+  if (before && isTied && changes("space_id")) return false;
   if (routedColumns[table]?.some(changes)) return false;
   if (table === "storages") {
     const others = Object.keys(after).filter((column) => !storageColumns.includes(column));

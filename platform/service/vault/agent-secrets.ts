@@ -1,5 +1,7 @@
 import { type AutofillFieldType, parseSecretFields } from "#shared/types/secret.ts";
+import { refuseOthers } from "../git/connecting/git-credentials.ts";
 import { Refusal } from "../refusal.ts";
+import type { ServiceSettings } from "../settings.ts";
 import { fillableSecrets } from "./fillable-secrets.ts";
 import type { SecretParts } from "./remove-secrets.ts";
 import { formsOfSecret, markForms } from "./secret-forms.ts";
@@ -36,7 +38,7 @@ const openSetting =
 const withPassword = /:\/\/[^/]*:[^/]*@/;
 
 /** Programs of this machine take any word as their key, such as their own name. */
-const minKeyLength = 16;
+export const minKeyLength = 16;
 
 /** Names a value: a secret often has only one. */
 export interface NamedValue {
@@ -66,15 +68,16 @@ export class AgentSecrets {
   /** By space. Also those that the vault has no more, or another value for. */
   private readonly forms = new Map<string, Map<string, string[]>>();
 
-  /** Commands run as the user of the service, so they can find its key for the model. */
-  private readonly modelKey: string[];
+  /** Commands run as the user of the service, so they can find its key for the model, and how it passes proxies. */
+  private readonly ofService: string[];
 
   constructor(
     private readonly parts: SecretParts,
-    modelKey: string | null = null,
+    { model, proxyLogins }: Pick<ServiceSettings, "model" | "proxyLogins">,
   ) {
-    const isSecret = modelKey && modelKey.length >= minKeyLength;
-    this.modelKey = isSecret ? formsOfSecret(modelKey) : [];
+    const key = model?.key ?? "";
+    const secrets = key.length < minKeyLength ? proxyLogins : [key, ...proxyLogins];
+    this.ofService = [...new Set(secrets)].flatMap(formsOfSecret);
   }
 
   /** All that agents can use. Connected accounts keep their credentials. */
@@ -89,14 +92,24 @@ export class AgentSecrets {
     return found as unknown as KnownSecret[];
   }
 
-  /** The title is for the user, who is asked for this value. */
-  find(spaceId: string, { name, field }: NamedValue): { id: string; title: string } {
+  /**
+   * The title is for the user, who is asked for this value. What is another person's is refused before that. Only `use` takes a
+   * value out of all texts: before the user has agreed, a model could find out by that what it guesses.
+   */
+  find(
+    { spaceId, userId }: SecretUser,
+    { name, field }: NamedValue,
+  ): { id: string; title: string } {
     const all = this.list(spaceId);
     const byId = all.filter(({ id }) => id === name);
     const byName = all.filter((secret) => secret.name.toLowerCase() === name.toLowerCase());
     const [secret, ...others] = byId.length > 0 ? byId : byName;
     if (!secret) throw new Refusal(422, `There is no secret "${name}".`);
-    if (others.length === 0) return { id: secret.id, title: titleOf(secret, field) };
+    if (others.length === 0) {
+      const row = this.parts.rows.read("secrets", secret.id);
+      if (row) refuseOthers(this.parts, row, userId);
+      return { id: secret.id, title: titleOf(secret, field) };
+    }
     const ids = byName.map((one) => `${one.id} for ${titleOf(one)}`);
     throw new Refusal(422, `Several secrets have this name. Use an id: ${ids.join(", ")}.`);
   }
@@ -109,8 +122,9 @@ export class AgentSecrets {
   }
 
   /** Only for where the user has allowed it. */
-  use({ spaceId, userId }: SecretUser, { name, field }: NamedValue): string {
-    const { id } = this.find(spaceId, { name });
+  use(user: SecretUser, { name, field }: NamedValue): string {
+    const { spaceId, userId } = user;
+    const { id } = this.find(user, { name });
     const payload = new Secrets(this.parts, spaceId, userId).reveal(id);
     const texts = Object.entries(payload).filter(([, value]) => typeof value === "string");
     const fields = texts.map(([key]) => key);
@@ -127,7 +141,7 @@ export class AgentSecrets {
     return value;
   }
 
-  /** Takes the used values, and the key for the model, out of all texts in there. */
+  /** Takes the used values, and what only the service may know, out of all texts in there. */
   blot<Value>(spaceId: string, value: Value): Value {
     const forms = this.formsIn(spaceId);
     return forms.length > 0 ? (blotted(value, forms) as Value) : value;
@@ -154,7 +168,7 @@ export class AgentSecrets {
       }
     }
     const used = this.forms.get(spaceId)?.values() ?? [];
-    return [this.modelKey, ...used].flat();
+    return [this.ofService, ...used].flat();
   }
 
   private note(spaceId: string, value: unknown) {

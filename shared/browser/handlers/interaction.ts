@@ -306,11 +306,12 @@ async function changeOf(hand: PageHand, { element, text, place, held }: Entry): 
     await hand.pause(50);
     now = await read();
   }
-  if (now === null) return ` The ${name} has gone since.`;
+  if (now === null) return ` The ${name} has gone since. A "snapshot" shows what is there now.`;
   if (isThere(now)) return "";
   const shown = limited(await hand.withoutSecrets(now), maxHeldChars, restOfHeld);
-  // Code editors and lists of recipients have taken it out of the field.
-  return ` The ${name} holds "${shown}" now.${now.trim() ? "" : ` ${mayBeDone}`}`;
+  // Lists of recipients have taken it out of the field, and some editors have put it into the next one.
+  const isElsewhere = !now.trim() || now === held;
+  return ` The ${name} holds "${shown}" now.${isElsewhere ? ` ${mayBeDone}` : ""}`;
 }
 
 /** Null for what has gone, maybe with its page, as many a field does after a code. */

@@ -1,4 +1,5 @@
 import type { secretOf } from "./secret-fields.ts";
+import type { createTextReader } from "./text-reader.ts";
 
 /** How a call names something on a page. */
 export interface ElementTarget {
@@ -20,11 +21,27 @@ export type PageKit = ReturnType<typeof createPageKit>;
  * What our scripts share in a document. It runs there from its own text, beside the scripts of the site, so it uses nothing
  * of this file. Refs are kept there too: the site sees no trace of them, and they end with the document.
  */
-export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
+export function createPageKit(
+  lastRef: number,
+  readSecret: typeof secretOf,
+  createReader: typeof createTextReader,
+) {
   const world = globalThis as { tabRefs?: KnownRefs };
   world.tabRefs ??= { last: 0, numbers: new WeakMap(), elements: new Map() };
   const { tabRefs } = world;
   tabRefs.last = Math.max(tabRefs.last, lastRef);
+
+  /** Of the page and of what its elements have inside. */
+  function* rootsIn(root: Document | ShadowRoot): Generator<Document | ShadowRoot> {
+    yield root;
+    for (const { shadowRoot } of root.querySelectorAll("*"))
+      if (shadowRoot) yield* rootsIn(shadowRoot);
+  }
+
+  const findAll = (selector: string): Element[] =>
+    [...rootsIn(document)].flatMap((root) => Array.from(root.querySelectorAll(selector)));
+
+  const { holderOf, jointOf, readIn, seenIn, shownText, withJoints } = createReader(findAll);
 
   const refOf = (element: Element): string => {
     let number = tabRefs.numbers.get(element);
@@ -184,78 +201,6 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return isUsed ? "clickable" : null;
   };
 
-  /** What stands between two pieces of text for the eye alone: else 10⁵ would be 105, and $24⁹⁸ a hundred times as much. */
-  const jointOf = (before: Text, after: Text): string => {
-    const [one, other] = [before.parentElement, after.parentElement];
-    if (!one || !other || !/\d$/.test(before.data) || !/^\d/.test(after.data)) return "";
-    const moved = other.closest("sub, sup");
-    if (moved && !moved.contains(one)) return moved.matches("sub") ? "_" : "^";
-    const left = one.closest("sub, sup");
-    if (left && !left.contains(other)) return " ";
-    const sizeOf = (element: Element) => Number.parseFloat(getComputedStyle(element).fontSize);
-    return sizeOf(other) < sizeOf(one) ? "^" : "";
-  };
-
-  const isSeen = ({ data, parentElement }: Text): boolean =>
-    Boolean(data && parentElement?.checkVisibility({ visibilityProperty: true }));
-
-  /** By the elements that hold them. They are looked for once, since a search reads a long page many times over. */
-  const jointsIn = (root: Node) => {
-    const joints = new Map<Element, { after: Text; joint: string }[]>();
-    const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
-    let before: Text | null = null;
-    while (walker.nextNode()) {
-      const after = walker.currentNode as Text;
-      if (!isSeen(after)) continue;
-      const joint = before && jointOf(before, after);
-      for (let each = joint ? after.parentElement : null; each; each = each.parentElement) {
-        if (!before || !joint || !each.contains(before)) continue;
-        joints.set(each, joints.get(each) ?? []);
-        joints.get(each)?.push({ after, joint });
-      }
-      before = after;
-    }
-    return joints;
-  };
-  const knownJoints = new Map<Node, ReturnType<typeof jointsIn>>();
-
-  /**
-   * Writes these joints into the text of an element. Their places are found by the words before them, and what isn't found
-   * stays as it is. To change the page for it would be noticed by its scripts.
-   */
-  const withJoints = (element: Element, text: string): string => {
-    if (!element.firstElementChild) return text;
-    const root = element.getRootNode();
-    const joints = knownJoints.get(root) ?? jointsIn(root);
-    knownJoints.set(root, joints);
-    const walker = document.createTreeWalker(element, NodeFilter.SHOW_TEXT);
-    let done = "";
-    let rest = text;
-    let start: Text | null = null;
-    for (const { after, joint } of joints.get(element) ?? []) {
-      let words = "";
-      walker.currentNode = after;
-      while (words.length < 30 && walker.currentNode !== start && walker.previousNode()) {
-        const node = walker.currentNode as Text;
-        if (isSeen(node)) words = (node.data.replace(/\s/g, "") + words).slice(-30);
-      }
-      const letters = Array.from(words, (letter) => letter.replace(/[\\^$.*+?()[\]{}|]/, "\\$&"));
-      const found = new RegExp(letters.join("\\s*"), "i").exec(rest);
-      if (!found) continue;
-      const at = found.index + found[0].length;
-      done += rest.slice(0, at);
-      rest = rest.slice(at);
-      if (/^\d/.test(rest)) done += joint;
-      start = after;
-    }
-    return done + rest;
-  };
-
-  /** With a break wherever one is seen: else "3" above "87 m²" would be 387 m². */
-  const readIn = (element: Element): string =>
-    // biome-ignore lint/performance/useDomNodeTextContent: it has no breaks
-    withJoints(element, (element as HTMLElement).innerText || (element.textContent ?? ""));
-
   const nameOf = (element: Element): string => {
     const labelledBy = element.getAttribute("aria-labelledby")?.split(/\s+/) ?? [];
     const texts = labelledBy
@@ -292,16 +237,6 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     return `${roleOf(element) ?? element.tagName.toLowerCase()}${name && ` "${name}"`}`;
   };
 
-  /** Of the page and of what its elements have inside. */
-  function* rootsIn(root: Document | ShadowRoot): Generator<Document | ShadowRoot> {
-    yield root;
-    for (const { shadowRoot } of root.querySelectorAll("*"))
-      if (shadowRoot) yield* rootsIn(shadowRoot);
-  }
-
-  const findAll = (selector: string): Element[] =>
-    [...rootsIn(document)].flatMap((root) => Array.from(root.querySelectorAll(selector)));
-
   /** What can be used comes before what can only be read, and a whole name before a part of one. */
   const findByText = (wanted: string): Element | undefined => {
     const all = findAll("*:not(html, head, head *, body, script, style)");
@@ -316,7 +251,10 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     const close = (text: string) => plain(text).replace(/(?<!\d) | (?!\d)/g, "");
     const sought = letters(wanted);
     const holding = all.filter(
-      (element) => letters(element.textContent).includes(sought) && isShown(element),
+      (element) =>
+        [element, element.shadowRoot].some((each) =>
+          letters(each?.textContent ?? "").includes(sought),
+        ) && isShown(element),
     );
     return (
       holding.findLast((element) => bare(readIn(element)) === bare(wanted)) ??
@@ -351,6 +289,7 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     find,
     findAll,
     findParts,
+    holderOf,
     isBox,
     isSecret,
     isShown,
@@ -361,10 +300,11 @@ export function createPageKit(lastRef: number, readSecret: typeof secretOf) {
     readIn,
     refOf,
     roleOf,
+    seenIn,
     shorten,
+    shownText,
     tabRefs,
     textFieldIn,
     textIn,
-    withJoints,
   };
 }

@@ -1,5 +1,6 @@
 import { createPageKit, type PageKit } from "./page-kit.ts";
 import { secretOf } from "./secret-fields.ts";
+import { createTextReader } from "./text-reader.ts";
 
 /**
  * The text by which a document runs one of our functions, which can use its input, the kit and what every page has, but
@@ -13,5 +14,6 @@ export function scriptFor<Input>(
   const given = JSON.stringify(input) ?? "undefined";
   // Build tools wrap inner functions in a helper that keeps their names.
   return `(() => { const __name = (named) => named;
-    return (${run})((${createPageKit})(${lastRef}, ${secretOf}), ${given}) })()`;
+    const kit = (${createPageKit})(${lastRef}, ${secretOf}, ${createTextReader});
+    return (${run})(kit, ${given}) })()`;
 }

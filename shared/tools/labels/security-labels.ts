@@ -9,6 +9,7 @@ export const secretActionLabel = byAction(
   {
     create: secret((name) => (name ? t`Store secret "${name}"` : t`Store secret`)),
     list: msg`List secrets`,
+    connect: secret((name) => t`Connect app to secret "${name}"`),
     delete: secret((name) => (name ? t`Delete secret "${name}"` : t`Delete secret`)),
     move: (input) => {
       const name = labelText(input.name || input.id, t`secret`);

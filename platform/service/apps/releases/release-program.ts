@@ -75,6 +75,7 @@ export class ReleaseProgram {
     });
     const send = (message: object) => void (child.connected && child.send(message, () => {}));
     const line = new ComputerLine("releases", true, send, this.parts.clock);
+    line.isHere = true;
     child.on(
       "message",
       (

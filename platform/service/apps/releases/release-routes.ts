@@ -10,6 +10,7 @@ import { Refusal, readBody } from "../../refusal.ts";
 import type { KnownApp } from "../known-app.ts";
 import { logResponse } from "../log-response.ts";
 import { memberApp } from "../member-app.ts";
+import { entranceAudience } from "./app-host.ts";
 import { linesOf } from "./release-log.ts";
 
 const deployRequest = z.object({
@@ -19,6 +20,9 @@ const deployRequest = z.object({
     .regex(/^[\da-f]{40,64}$/, "This is no commit.")
     .optional(),
 });
+
+/** Till a browser has opened the address. */
+const entranceSeconds = 60;
 
 /** How members bring their apps to users. */
 export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
@@ -62,6 +66,12 @@ export function releaseRoutes(parts: ServiceParts): Hono<ServiceEnv> {
     const deployJobId =
       releases.openOf(app.id) ?? releases.begin(app, String(commit), c.get("identity"));
     return c.json({ ok: true, deployQueued: true, deployJobId });
+  });
+
+  routes.post("/entrance", async (c) => {
+    const { itemId } = publishedApps.reach(memberApp(parts, c).id);
+    const audience = entranceAudience(itemId);
+    return c.json({ token: await tokens.signFor(c.get("identity"), audience, entranceSeconds) });
   });
 
   routes.patch("/visibility", async (c) => {

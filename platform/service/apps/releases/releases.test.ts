@@ -105,8 +105,8 @@ test.concurrent(
     const { code } = await fetch(`${url()}/dev/inbox`, { headers: { Accept: "application/json" } })
       .then((answer) => answer.json())
       .then(([newest]) => newest);
-    const asked = await visit(address, "/goods/7?size=2");
-    expect(asked.text).toContain('value="/goods/7?size=2"');
+    const asked = await visit(address, "/goods/7?a%20b");
+    expect(asked.text).toContain('value="/goods/7?a%20b"');
     const form = `email=guest@example.com&code=${code}&page=%2F.%2F%2Fother.example%2F7`;
     const { cookie, location } = await visit(address, path, { form });
     expect(location).toBe("/other.example/7");
@@ -116,6 +116,14 @@ test.concurrent(
     expect(await visit(address, "/main.js", { cookie: `${foreign}; ${cookie}` })).toMatchObject({
       status: 200,
     });
+
+    // A member's browser gets in once by the address alone.
+    const entrance = (await ask("POST /apps/:app/entrance")).body.token;
+    const enter = (token: string) => visit(address, `/goods/7?a%20b&tovane_entrance=${token}`);
+    const entered = await enter(entrance);
+    expect(entered).toMatchObject({ status: 303, location: "/goods/7?a%20b" });
+    expect(await visit(address, "/main.js", entered)).toMatchObject({ status: 200 });
+    expect(await enter("x")).toMatchObject({ status: 303, cookie: "" });
 
     // The client opens it for whoever uses that, by a token for this app alone.
     const identity = async (route: string) =>

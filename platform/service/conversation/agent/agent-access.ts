@@ -2,6 +2,7 @@ import type { SqlRow } from "#shared/sync/engine.ts";
 import { noneOfThem } from "#shared/types/agent-access.ts";
 import { parseJson } from "../../parse-json.ts";
 import type { ServiceParts } from "../../parts.ts";
+import type { UserMessage } from "../rows/message-rows.ts";
 import type { OwnedThread } from "../rows/thread-rows.ts";
 
 /** What the agent of a thread may use: what its page names, or all of the space where it names nothing. */
@@ -21,6 +22,11 @@ export function accessOf(parts: ServiceParts, { spaceId, threadId }: OwnedThread
     hasComputer: (id: unknown) =>
       computers.length === 0 || computers.includes(id) || id === cloudComputers.find(spaceId),
   };
+}
+
+/** Whether its tool "browser" is there: the desktop program is open on a device that it may use. */
+export function hasBrowser(parts: ServiceParts, message: UserMessage): boolean {
+  return parts.agentBrowsers.isThereFor({ ...message, ...accessOf(parts, message) });
 }
 
 function idsIn(list: unknown): unknown[] {

@@ -79,6 +79,11 @@ const isOwnWord = `${postingAutomation} IS NULL`;
 export const authorOfMessage =
   "iif(m.role = 'user' AND m.sender_agent_id IS NOT NULL, 'agent', m.role)";
 
+/** The same with its text. An answer may repeat a page with lines that look like the beginning of another message. */
+export function toldMessage(author: unknown, time: string, text: unknown): string {
+  return `${author}, ${time}: ${String(text).replace(/\n(?=.)/g, "\n  ")}`;
+}
+
 export function noSuchMessage(): Refusal {
   return new Refusal(404, "There is no such message.");
 }

@@ -78,6 +78,14 @@ export class Reply {
     return this.segments.some((one) => one.type === "tool_call" && grantsOf(one).includes(grant));
   }
 
+  /** Whether the user has answered a question of the turn. */
+  get isAnswered(): boolean {
+    return this.segments.some(
+      (one) =>
+        one.type === "tool_call" && (one.content.meta?.decision || one.content.meta?.granted),
+    );
+  }
+
   get lastText(): string | undefined {
     return this.segments.flatMap((one) => (one.type === "text" ? one.content.text : [])).at(-1);
   }

@@ -4,7 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
-import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { runGit } from "./run-git.ts";
 
 let folder: string;
@@ -43,6 +43,14 @@ test("a token reaches the server of its address, and no other", async () => {
   expect(other.told).toEqual([]);
 
   const { stderr } = await runGit(folder, ["ls-remote", "--", own.address]);
+  expect(stderr).toContain("could not read Username");
+});
+
+test("a company's proxy is not asked for servers of this machine", async () => {
+  vi.stubEnv("http_proxy", "http://127.0.0.1:1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const { address } = await startServer();
+  const { stderr } = await runGit(folder, ["ls-remote", "--", address]);
   expect(stderr).toContain("could not read Username");
 });
 

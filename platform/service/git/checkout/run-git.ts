@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { guardedFolder } from "#shared/device/process-guard.ts";
 import { type ProcessResult, runProcess } from "#shared/device/run-process.ts";
+import { wayOut } from "#shared/device/way-out.ts";
 import { hasKnownCaller, obstacleToCaller } from "../../computers/current-caller.ts";
 import { ownVia } from "../../origins.ts";
 
@@ -99,6 +100,7 @@ function environment(place: string): NodeJS.ProcessEnv {
     // A merge or a switch would end half-way at a file that Git LFS can't load. So that stays the text that git holds.
     GIT_LFS_SKIP_DOWNLOAD_ERRORS: "1",
     ...Object.fromEntries(inherited),
+    ...wayOut(),
     // The same as for the commands of members on this computer, who so see the same files as ignored.
     HOME: dirname(place),
     LANGUAGE: "en",

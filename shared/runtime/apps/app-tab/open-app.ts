@@ -2,8 +2,10 @@ import { t } from "@lingui/core/macro";
 import { computed } from "mobx";
 import { textOf } from "../../../json.ts";
 import type { AppLogsTabConfig } from "../../../types/tab-config.ts";
+import { entranceParam } from "../../../url/app-address.ts";
 import type { AppRuntime } from "../../app-runtime.ts";
 import { failureText } from "../../ground/api/failure-text.ts";
+import { readJsonResponse } from "../../ground/api/responses.ts";
 import type { UnsentEntries } from "../../ground/unsent/unsent-entries.ts";
 import type { PaletteAction } from "../../workspace/palette/palette-records.ts";
 import { catalogOf } from "../catalog/app-catalog.ts";
@@ -156,12 +158,17 @@ export class OpenApp {
     return work();
   }
 
-  /** A browser allows a new page only just after a click, so nothing is awaited before. */
-  openPage(label: string, url: string) {
+  /** What its users get, signed in as whoever opens it here. */
+  openPublished(label: string, address: string) {
     const { navigation } = this.runtime.panes;
-    void this.carryOut(label, async () => void (await navigation.smartOpenUrl(url))).catch(
-      () => {},
-    );
+    const open = async () => {
+      // Without a token it opens all the same, and asks for a code.
+      const token = this.isFromCatalog ? null : await this.fetchEntrance().catch(() => null);
+      const url = new URL(address);
+      if (token) url.searchParams.set(entranceParam, token);
+      await navigation.smartOpenUrl(url.href);
+    };
+    void this.carryOut(label, open).catch(() => {});
   }
 
   commands(tab: AppTab): PaletteAction[] {
@@ -216,6 +223,12 @@ export class OpenApp {
 
   protected createProcessCard(name: string): ProcessCard {
     return new ProcessCard(this, name);
+  }
+
+  private async fetchEntrance(): Promise<string | undefined> {
+    const { appId, runtime } = this;
+    const request = runtime.api.rpc.post("/apps/:appId/entrance", { param: { appId } });
+    return (await readJsonResponse<{ token?: string }>(request)).token;
   }
 
   private async withPreviewUrl(use: (url: Promise<string>) => Promise<void>): Promise<void> {

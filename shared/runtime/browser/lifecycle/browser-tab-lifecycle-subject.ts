@@ -6,8 +6,9 @@ import { waitAtMost } from "../../ground/db/time-limit.ts";
 import type { Disposer } from "../../ground/stores/disposers.ts";
 import { TabLifecycleSubject } from "../../workspace/tabs/lifecycle/tab-lifecycle-subject.ts";
 import type { TabSignals } from "../../workspace/tabs/lifecycle/tab-signals.ts";
+import type { KeptPage } from "../page-scripts/page-forms.ts";
 import { nextFrameScript } from "../page-scripts/signals-script.ts";
-import type { DocumentName } from "../page-scripts/watch-signals.ts";
+import type { DocumentName, TypedMessage } from "../page-scripts/watch-signals.ts";
 import type { DesktopBrowserStore } from "../pages/desktop-browser-store.ts";
 import { arrivalMs, KeptPages } from "./kept-pages.ts";
 
@@ -107,9 +108,9 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
     if (this.isAudible) this.lastAudibleAt = Date.now();
   }
 
-  override async keepTyped() {
+  override async keepTyped(told?: KeptPage) {
     if (!this.isKept || !this.hasInput) return;
-    await this.kept.keep();
+    await this.kept.keep(told);
     // It was sent off meanwhile.
     await this.forgetSentInput();
   }
@@ -210,13 +211,13 @@ export class BrowserTabLifecycleSubject extends TabLifecycleSubject {
   }
 
   private note({ type, payload }: TabMessage) {
-    const { document: name, ...told } = (payload ?? {}) as { document?: DocumentName };
+    const { document: name, page, ...told } = (payload ?? {}) as Partial<TypedMessage>;
     if (type === "memory") this.heapKB = (told as { usedJSHeapKB: number }).usedJSHeapKB;
     if (!name) return;
     this.noteDocument(type, name, told);
     // The next document of the page tells whether it is the end of that.
     if (type === "gone") return;
-    const keeping = type === "typed" ? this.keepTyped() : this.forgetSentInput();
+    const keeping = type === "typed" ? this.keepTyped(page) : this.forgetSentInput();
     keeping.catch(() => {});
   }
 

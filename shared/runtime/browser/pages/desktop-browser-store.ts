@@ -254,6 +254,7 @@ export class DesktopBrowserStore extends WebPagesStore {
     if (view.page.isLive && !(await this.mayLeave(browserTabId))) return;
     for (const tab of this.tabs.showing(browserTabId)) tab.resetAddressBar();
     if (!view.page.isLive) return view.open();
+    view.page.reloadGeneration = view.page.navigationGeneration + 1;
     view.page.beginLoading();
     view.act("navigation.reload", { discard: true });
   }

@@ -137,7 +137,7 @@ const fields: Partial<Record<ToolNamespace, readonly PolicyField[]>> = {
   space_search: [action("messages threads message"), ...page],
   skill: [action("create load unload list delete"), name],
   secret: [
-    action("create list delete move coll_create coll_list env_create env_list"),
+    action("create list connect delete move coll_create coll_list env_create env_list"),
     name,
     text("collection", msg`Collection`),
     text("environment", msg`Environment`),

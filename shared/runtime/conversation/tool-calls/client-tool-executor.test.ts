@@ -61,7 +61,7 @@ test("a hidden app is shown for its picture only when it gives none, and all its
   const open = async (input: JsonRecord) => JSON.parse((await run({ open: input })).content);
   const logs = await open({ type: "app-logs", appId: "a", logSourceId: "l" });
   const app = await open({ type: "app", appId: "a" });
-  expect(app).toMatchObject({ ok: true, status: "loaded", url: null });
+  expect(app).toEqual({ ok: true, tabId: app.tabId, type: "app", status: "loaded" });
   await run({ activate: { tabId: logs.tabId } });
   const shownId = () => runtime.panes.work.tabs.activeTabId;
   // The user's keys are still for the chat.

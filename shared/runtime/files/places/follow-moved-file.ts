@@ -12,10 +12,17 @@ import { newPathOf } from "./moved-file-path.ts";
 /** Tabs, pins, uploads and what is not saved go with a file that has moved, also with a folder above it. */
 export function followMovedFile(runtime: AppRuntime, move: FsMove) {
   const { tabStores } = runtime.panes;
+  const edits = unsavedEditsOf(runtime);
   runInAction(() => {
     for (const { content } of tabStores.flatMap((store) => store.tabsOfType("file"))) {
       const path = newPathOf(content, move);
-      if (path !== null) content.moveTo(move.to.containerId, path);
+      if (path === null) continue;
+      const { containerId } = move.to;
+      const newKey = keyOf(content.spaceId, { containerId, path });
+      const oldKey = content.location && fileLocationKey(content.location);
+      // Who writes there has another text. This one stays, and its user is asked where to save it.
+      const isTaken = oldKey && edits?.get(oldKey) && edits.get(newKey);
+      if (!isTaken) content.moveTo(containerId, path);
     }
   });
   // What only leads to the file can wait for its code.
@@ -27,21 +34,23 @@ export function followMovedFile(runtime: AppRuntime, move: FsMove) {
   moveKeptEdits(runtime, move);
 }
 
+function keyOf(spaceId: string, place: FsMove["to"]): string {
+  return fileLocationKey({ type: "container", spaceId, ...place });
+}
+
 function moveKeptEdits(runtime: AppRuntime, { from, to }: FsMove) {
   const { db, space } = runtime;
   const edits = unsavedEditsOf(runtime);
   const spaceId = space.currentSpaceId;
   if (!edits || !spaceId) return;
-  const [oldKey, newKey] = [from, to].map((place) =>
-    fileLocationKey({ type: "container", spaceId, ...place }),
-  ) as [string, string];
+  const [oldKey, newKey] = [keyOf(spaceId, from), keyOf(spaceId, to)];
   for (const [id, movedId] of moveEntries(edits, oldKey, newKey)) {
     if (db.hasEngine) db.execute(...moveEditedText(id, movedId)).catch(() => {});
   }
   moveEntries(typedFormsOf(runtime), typedFormId(runtime, oldKey), typedFormId(runtime, newKey));
 }
 
-/** Answers the new ids by the old ones. */
+/** Answers the new ids by the old ones. Where there is an entry already, neither takes the place of the other. */
 function moveEntries<Entry extends object>(
   entries: UnsentEntries<Entry>,
   from: string,
@@ -51,7 +60,7 @@ function moveEntries<Entry extends object>(
   for (const id of entries.ids()) {
     const entry = entries.get(id);
     const movedId = movedPath(id, from, to);
-    if (!entry || movedId === id) continue;
+    if (!entry || movedId === id || entries.get(movedId)) continue;
     entries.put(movedId, entry);
     entries.remove(id);
     moved.set(id, movedId);

@@ -84,7 +84,7 @@ async function reasonToStayOf(
 ): Promise<string | null> {
   const isSafe = async (id: string) => (await browser.asksBeforeLeaving(id, true)) === false;
   if (tab.type === "browser" && !(await isSafe(tab.browserTabId))) {
-    return t`This page may lose what you have typed. The menu of its tab moves it all the same.`;
+    return t`In another window this page would be loaded anew. The menu of its tab moves it all the same.`;
   }
   if (
     tab.type === "app" &&

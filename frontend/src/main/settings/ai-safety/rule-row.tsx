@@ -2,7 +2,10 @@ import { t } from "@lingui/core/macro";
 import { XIcon } from "@phosphor-icons/react/X";
 import { memo } from "react";
 import styled from "styled-components";
-import type { EffectiveRule } from "#shared/runtime/control/ai-safety/effective-rules.ts";
+import {
+  type EffectiveRule,
+  isOfNoTool,
+} from "#shared/runtime/control/ai-safety/effective-rules.ts";
 import { securityOf } from "#shared/runtime/control/ai-safety/security-store.ts";
 import { IconButton } from "../../../components/button/icon-button.tsx";
 import { fontSizes, spacing } from "../../../components/tokens/sizes.ts";
@@ -30,6 +33,10 @@ const Label = styled.span`
   gap: ${spacing.md}px;
   max-width: 100%;
   font-size: ${fontSizes.body}px;
+`;
+
+const Muted = styled.span`
+  color: var(--text-muted);
 `;
 
 const Controls = styled.div`
@@ -60,6 +67,7 @@ export const RuleRow = memo(function RuleRow({ rule }: { rule: EffectiveRule }) 
       <Label>
         <ToolGroupIcon toolId={toolId} />
         {label}
+        {isOfNoTool(rule) && <Muted>{t`Covers no call`}</Muted>}
       </Label>
       <Controls>
         <ConditionsPopover

@@ -30,7 +30,7 @@ test("a summary is asked for with no word as the user's that isn't", () => {
     { role: "assistant", content: page },
     { role: "tool", content: page, tool_call_id: "1" },
   );
-  const [, asked] = summaryRequest(undefined, told, new Set([own]), 30_000, 1_000);
+  const [, asked] = summaryRequest(page, told, new Set([own]), 30_000, 1_000);
   expect(String(asked?.content).match(/^User: .*/gm)).toEqual(["User: What does it say?"]);
 });
 

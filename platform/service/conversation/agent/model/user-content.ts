@@ -11,7 +11,9 @@ export function userContent({ files, id, isNotice, text }: UserMessage, maxChars
   const lines = files.map(({ containerId, fileName, path }) => {
     // Uploads lie in no container of the drive, though clients name one.
     const isInDrive = containerId && !isUpload(path);
-    return `- ${fileName ?? path} (${isInDrive ? `${path} in the container ${containerId}` : path})`;
+    // A name may have several lines, which would look like the user's.
+    const [name, place] = [fileName ?? path, path].map((text) => JSON.stringify(text));
+    return `- ${name} (${isInDrive ? `${place} in the container ${containerId}` : place})`;
   });
   if (files.some(({ path }) => isUpload(path) && pictureMark(path).length === 0)) {
     lines.push(

@@ -37,7 +37,7 @@ export const appdev: Tool = {
       async run({ appId }, call) {
         const { spaceId } = call.message;
         await call.ask(`POST /spaces/${spaceId}/apps/${encodeURIComponent(appId)}/start`);
-        return `Started. Show it to the user by the tool "tab": {"action": "open", "type": "app", "appId": "${appId}"}`;
+        return `Started. Show it to the user by the tool "tab": {"action": "open", "type": "app", "appId": "${appId}"}. Its "screenshot" photographs the page. The tool "browser" doesn't get in.`;
       },
     }),
     draft_stop: action({
@@ -185,7 +185,10 @@ function releaseText(appId: string, call: CallContext): string {
   const { error, status = "succeeded" } = newestRelease(appId, call) ?? {};
   const url = appHostUrl(`local--${published.slug}.${appDomain}`, settings.url);
   const storage = 'Its `localStorage` is neither that of the app\'s tab nor that behind "Open".';
-  const address = `${url} It opens on this computer only. ${storage}`;
+  const signIn = published.isPublic
+    ? ""
+    : ' The tool "browser" meets a sign-in there, so photograph the draft by "tab".';
+  const address = `${url} It opens on this computer only. ${storage}${signIn}`;
   const before = published.jobId ? `Users have the one before it: ${address}` : "Users have none.";
   const news =
     status === "failed"

@@ -1,7 +1,10 @@
+import { posix } from "node:path";
 import { z } from "zod";
+import type { JsonRecord } from "#shared/types/chat.ts";
 import { draftState } from "../../../apps/draft-state.ts";
 import { findApp } from "../../../apps/known-app.ts";
-import { action, optionalId, type Tool } from "./tool.ts";
+import { ownPage } from "./browser.ts";
+import { action, type CallContext, optionalId, type Tool } from "./tool.ts";
 
 const tabId = z.string();
 
@@ -27,6 +30,11 @@ export const tab: Tool = {
         agentId: optionalId,
         pane: z.enum(["chat", "work"]).optional(),
       },
+      facts: {
+        path: ({ filePath }) => filePath,
+        title: titleOf,
+        url: (input, call) => ownPage(input, call)?.url,
+      },
       async flaw({ type, appId }, { message, service }) {
         const app = type === "app" && appId ? findApp(service, appId) : null;
         if (app?.spaceId !== message.spaceId) return null;
@@ -51,3 +59,22 @@ export const tab: Tool = {
     }),
   },
 };
+
+/** What stands on the tab that is opened. */
+function titleOf({ type, ...ids }: JsonRecord, call: CallContext): string | null | undefined {
+  const { rows } = call.service;
+  switch (type) {
+    case "agent":
+      return rows.read("agents", String(ids.agentId))?.name;
+    case "app":
+      return rows.read("drive_items", String(ids.appId))?.name;
+    case "browser":
+      return ownPage(ids, call)?.title;
+    case "file":
+      return posix.basename(String(ids.filePath));
+    case "thread":
+      return rows.read("threads", String(ids.threadId))?.title;
+    default:
+      return null;
+  }
+}

@@ -185,7 +185,7 @@ export class AppDomain {
 
   open() {
     const { activeUrl } = this;
-    if (activeUrl) this.app.openPage("Open domain", activeUrl);
+    if (activeUrl) this.app.openPublished("Open domain", activeUrl);
   }
 
   copyValue({ value }: DnsRecord) {

@@ -44,6 +44,20 @@ test("a change shows at once, and is taken back with the reason when the service
   expect(live.isPublic).toBe(false);
 });
 
+test("whoever opens it in a browser is signed in there, or else asked for a code", async () => {
+  const smartOpenUrl = vi.fn(async () => ({}));
+  const { live, post } = openLiveApp({
+    panes: { isTabShown: () => false, navigation: { smartOpenUrl } as never },
+  });
+  post.mockResolvedValueOnce({ token: "t" }).mockRejectedValueOnce(new Error("offline"));
+  for (const count of [1, 2]) {
+    live.open();
+    await vi.waitFor(() => expect(smartOpenUrl).toHaveBeenCalledTimes(count));
+  }
+  const address = `${live.url}/`;
+  expect(smartOpenUrl.mock.calls).toEqual([[`${address}?tovane_entrance=t`], [address]]);
+});
+
 test("the page is asked whether it answers when its state or its tab changes, not with each file", async () => {
   const view = observable({ isShown: true });
   const { live, post, tell } = openLiveApp({ panes: { isTabShown: () => view.isShown } });

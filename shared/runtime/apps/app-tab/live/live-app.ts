@@ -67,7 +67,7 @@ export class LiveApp {
   }
 
   open() {
-    if (this.url) this.app.openPage("Open published app", this.url);
+    if (this.url) this.app.openPublished("Open published app", this.url);
   }
 
   // ---- pausing

@@ -106,15 +106,13 @@ export async function waitForAppPreview(
   while (!isSettled() && Date.now() < deadline) {
     await new Promise((resolve) => setTimeout(resolve, previewPollMs));
   }
-  const { currentUrl, lastError, loadStatus } = tab.preview.view;
+  const { lastError, loadStatus } = tab.preview.view;
   const ok = loadStatus === "ready";
   const failure = isSettled()
     ? lastError || "Preview failed to load."
     : `Preview did not load within ${previewLimitMs / 1000} seconds.`;
   const status = ok ? "loaded" : "failed";
   const error = ok ? undefined : failure;
-  return jsonToolResult(
-    { ok, tabId: tab.id, type: "app", status, url: currentUrl ?? null, error },
-    { isError: !ok },
-  );
+  // Without its address, which lets only the user in: the agent's own browser would read that it has expired.
+  return jsonToolResult({ ok, tabId: tab.id, type: "app", status, error }, { isError: !ok });
 }

@@ -91,7 +91,7 @@ async function settleWithFile(
       const answer = await runtime.choose({
         title: isGone ? t`Create ${fileName} again?` : t`Replace ${fileName}?`,
         description: isGone
-          ? t`The file was deleted while you were editing it.`
+          ? t`The file was moved or deleted while you were editing it.`
           : replaceText(over === fileText),
         confirmLabel: isGone ? t`Create` : t`Replace`,
         secondaryLabel: canShowBoth ? t`Show both versions` : undefined,
