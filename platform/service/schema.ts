@@ -624,4 +624,12 @@ export const schemaSteps: Record<string, string> = {
       field TEXT,
       PRIMARY KEY (item_id, mode, variable)
     ) STRICT, WITHOUT ROWID;`,
+
+  // What a user has allowed for a whole conversation.
+  thread_grants: `
+    CREATE TABLE thread_grants (
+      thread_id TEXT NOT NULL REFERENCES threads ON DELETE CASCADE,
+      name TEXT NOT NULL,
+      PRIMARY KEY (thread_id, name)
+    ) STRICT, WITHOUT ROWID;`,
 };

@@ -3,13 +3,11 @@ import { observer } from "mobx-react-lite";
 import styled from "styled-components";
 import type { FileContent } from "#shared/runtime/files/open-file/file-content.ts";
 import type { FileTab } from "#shared/runtime/files/open-file/tab/file-tab.ts";
-import { tint } from "../components/tokens/colors.ts";
+import { pictureGround } from "../components/tokens/surfaces.ts";
 import { ZoomablePreview } from "../components/zoomable-preview/zoomable-preview.tsx";
 import { FileNotice } from "./file-notices.tsx";
 import { FileHeader } from "./header/file-header.tsx";
 import { takesKeys } from "./takes-keys.ts";
-
-const square = tint("--text-primary", 0.05);
 
 const Area = styled.div`
   display: grid;
@@ -28,9 +26,8 @@ const Area = styled.div`
     width: min(480px, 90%);
   }
 
-  /* What is transparent in a picture shows. */
-  &[data-kind="image"] {
-    background: repeating-conic-gradient(${square} 0 25%, transparent 0 50%) 0 0 / 40px 40px;
+  img {
+    background: ${pictureGround};
   }
 `;
 
@@ -56,7 +53,7 @@ export const MediaPreview = observer(function MediaPreview({ content, active }: 
     return <FileNotice content={content}>{t`This format can't be previewed here`}</FileNotice>;
   }
   return (
-    <Area data-kind={mediaKind}>
+    <Area>
       {mediaKind === "audio" ? (
         <Medium content={content} />
       ) : (

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, realpathSync } from "node:fs";
 import { isAbsolute, join, relative, resolve, sep } from "node:path";
-import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { driveSortKey } from "#shared/sync/drive-item-paths.ts";
+import { idOfEarlierName } from "#shared/sync/earlier-containers.ts";
 import type { SqlRow } from "#shared/sync/engine.ts";
 import { firstFreeName } from "#shared/sync/free-name.ts";
 import type { Row } from "#shared/sync/schema.ts";
@@ -277,9 +277,4 @@ function isOfGit(name: string): boolean {
 function made(folder: string): string {
   mkdirSync(folder, { recursive: true });
   return folder;
-}
-
-/** Containers once had any name. The storage that took the place of one is found by it still. */
-function idOfEarlierName(spaceId: string, name: string): string {
-  return deterministicUuid(spaceId, `container ${name}`);
 }

@@ -21,4 +21,4 @@ ${Object.entries(paths)
   .map(([kind, rest]) => `- /ref/${kind}${rest}`)
   .join("\n")}
 
-Your answers can name them in the same way, behind "tovane:/". As a picture such a link shows the file itself: \`![Chart](tovane://ref/file/<container_drive_item_id>/chart.png)\``;
+Your answers can name them in the same way, behind "tovane:/". As a picture such a link shows the file itself, if it lies in the drive: \`![Chart](tovane://ref/file/main/chart.png)\` for one in "Files", whose id is also "main". No answer shows a file on a computer, where "terminal" begins: "fs" has to \`copy\` it into the drive first, as by target_container_drive_item_id "main"`;

@@ -155,8 +155,7 @@ function outcomeOf(call: ToolCall | null): string {
   const { errorText, result, status } = call.content;
   if (errorText === supersededText) return notAllowed;
   if (status === "error" && errorText !== cancelledText) return `Failed: ${errorText}`;
-  if (status !== "success") return stopped;
-  return (result && textOfOutput(result)) || "Done.";
+  return (result && textOfOutput(result)) || (status === "success" ? "Done." : stopped);
 }
 
 function picturesOf({ files = [] }: ToolOutput = {}): Content {

@@ -31,6 +31,7 @@ export const agent: Tool = {
 
     list: action({
       about: "all of them",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(
@@ -47,6 +48,7 @@ export const agent: Tool = {
 
     read: action({
       about: "the instructions of one",
+      onlyReads: () => true,
       input: { agentId },
       run({ agentId }, call) {
         const { name, instructions } = agentIn(agentId, call);

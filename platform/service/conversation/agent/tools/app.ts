@@ -22,6 +22,7 @@ export const app: Tool = {
     }),
     list: action({
       about: "all of them",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(

@@ -19,6 +19,9 @@ const pollMs = 500;
 const releaseTimeoutMs = 10 * 60_000;
 const maxNamedFiles = 50;
 
+const notPublished =
+  "The release before this one still goes on, and nothing has been published now, as the user has written more.";
+
 /** Of several at once, the last one to begin may have missed what another one has added. */
 const shownRuns = 3;
 
@@ -50,6 +53,7 @@ export const appdev: Tool = {
     draft_status: action({
       about:
         "how each part of the preview is, with its errors, and the addresses by which pages and other programs call its processes",
+      onlyReads: () => true,
       input: { appId },
       async run({ appId }, call) {
         const { lines } = await draftState(call.service, appOf(appId, call).id);
@@ -63,6 +67,7 @@ export const appdev: Tool = {
     }),
     draft_logs: action({
       about: "what the parts of the preview have written, and each of their last runs",
+      onlyReads: () => true,
       input: { appId, componentName: z.string().optional() },
       async run({ appId, componentName }, call) {
         const found = runtimesOf(appId, "preview", call).filter(
@@ -81,6 +86,7 @@ export const appdev: Tool = {
         const path = `/apps/${encodeURIComponent(appId)}/publish`;
         // It is of an earlier commit.
         await releaseEnd(appId, call);
+        if (call.patience.aborted && isUnderWay(appId, call)) throw new Refusal(409, notPublished);
         const answer = await call.ask<{ deployJobId?: string; deployError?: string }>(
           `POST ${path}`,
         );
@@ -99,6 +105,7 @@ export const appdev: Tool = {
     release_status: action({
       about:
         "how the newest release went, and what its processes have written, such as what users have entered",
+      onlyReads: () => true,
       input: { appId },
       async run({ appId }, call) {
         const text = releaseText(appId, call);
@@ -146,10 +153,14 @@ function runtimesOf(
 async function releaseEnd(appId: string, call: CallContext): Promise<void> {
   const { clock } = call.service;
   const end = clock.now() + releaseTimeoutMs;
-  while (newestRelease(appId, call)?.finished_at === null && !call.signal.aborted) {
+  while (isUnderWay(appId, call) && !call.patience.aborted) {
     if (clock.now() > end) return;
     await new Promise<void>((resolve) => void clock.after(pollMs, resolve));
   }
+}
+
+function isUnderWay(appId: string, call: CallContext): boolean {
+  return newestRelease(appId, call)?.finished_at === null;
 }
 
 function leftOut(paths: string[]): string {
@@ -179,8 +190,11 @@ function releaseText(appId: string, call: CallContext): string {
     : ' The tool "browser" meets a sign-in there, so photograph the draft by "tab".';
   const address = `${url} It opens on this computer only. ${storage}${signIn}`;
   const before = published.jobId ? `Users have the one before it: ${address}` : "Users have none.";
-  const state =
-    status === "failed" ? `The release failed: ${error}\n${before}` : `${status}: ${address}`;
+  const news =
+    status === "failed"
+      ? `The release failed: ${error}`
+      : "The release goes on, and `release_status` tells how it ends.";
+  const state = status === "succeeded" ? `${status}: ${address}` : `${news}\n${before}`;
   const failing = database
     .all(
       `SELECT component_name, error_detail FROM app_runtimes

@@ -104,6 +104,7 @@ export const automation: Tool = {
     }),
     list: action({
       about: 'all of the space. When the user says "mine", those of others are not meant',
+      onlyReads: () => true,
       input: {},
       run(_, call) {
         const found = call.service.database.all(
@@ -120,6 +121,7 @@ export const automation: Tool = {
     }),
     get: action({
       about: "what one asks, and how its last run went",
+      onlyReads: () => true,
       input: { id },
       run({ id }, call) {
         const row = automationIn(id, call);

@@ -23,6 +23,7 @@ export const computer: Tool = {
   actions: {
     list: action({
       about: "those that you can use",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(

@@ -81,23 +81,37 @@ function expectUntold() {
 }
 
 test("an address of the own network is asked for before anything is sent, also behind a name and a redirect", async () => {
-  expect(await anna.ask("web_fetch", { url: address() })).toBe(ofNetwork);
-  expect(anna.call.requiredAction?.description).toContain(`${address()} (127.0.0.1)`);
-  expect(await anna.decide("reject")).toBe("failed: Rejected by user");
+  const talk = anna.as(anna.thread.user);
+  expect(await talk.ask("web_fetch", { url: address() })).toBe(ofNetwork);
+  expect(talk.call.requiredAction?.description).toContain(`${address()} (127.0.0.1)`);
+  expect(await talk.decide("reject")).toBe("failed: Rejected by user");
   expect(asked).toEqual([]);
 
-  expect(await anna.ask("http_request", { url: `${address()}/away` })).toBe(ofNetwork);
-  expect(await anna.decide()).toBe(ofNetwork);
-  expect(anna.call.requiredAction?.description).toContain(address("other.test"));
+  expect(await talk.ask("http_request", { url: `${address()}/away` })).toBe(ofNetwork);
+  expect(await talk.decide()).toBe(ofNetwork);
+  expect(talk.call.requiredAction?.description).toContain(address("other.test"));
   expect(asked.map(({ url }) => url)).toEqual(["/away"]);
-  expect(await anna.decide()).toMatch(/^Status 200/);
+  expect(await talk.decide()).toMatch(/^Status 200/);
 
   // What changes something is sent once, and leads nowhere.
   asked = [];
-  expect(await anna.allow("http_request", { method: "POST", url: `${address()}/away` })).toMatch(
+  expect(await talk.allow("http_request", { method: "POST", url: `${address()}/away` })).toMatch(
     /^Status 307\nlocation: http:\/\/other/,
   );
   expect(asked).toHaveLength(1);
+});
+
+test("who has allowed an address is not asked again in that conversation, unless an agent writes there", async () => {
+  const talk = anna.as(anna.thread.user);
+  const request = { url: address() };
+  expect(await talk.ask("web_fetch", request)).toBe(ofNetwork);
+  expect(talk.call.requiredAction?.description).toContain("in this conversation");
+  expect(await talk.decide()).toMatch(/^You sent/);
+  expect(await talk.ask("web_fetch", request)).toMatch(/^You sent/);
+
+  const message = `web_fetch ${JSON.stringify(request)}`;
+  await anna.ask("thread", { action: "send", threadId: talk.thread.id, message });
+  await expect.poll(() => talk.thread.row?.status).toBe("awaiting_action");
 });
 
 test("a secret goes to the host for which it was allowed, and nowhere else", async () => {
@@ -119,7 +133,6 @@ test("a secret goes to the host for which it was allowed, and nowhere else", asy
   expect(await anna.ask("http_request", { method: "POST", url: address(), secrets })).toMatch(
     /^asks/,
   );
-  await anna.decide();
   const told = await anna.decide();
   expect(told).toMatch(/You sent Bearer \[secret\] or \S+\[secret\]\S*$/);
   expectUntold();

@@ -38,6 +38,7 @@ export const desktop: Tool = {
     }),
     live_session_list: action({
       about: "those that are open",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(

@@ -47,6 +47,7 @@ export const git: Tool = {
     }),
     status: action({
       about: "the branch, and how far it is from the remote one",
+      onlyReads: () => true,
       input: { itemId },
       async run({ itemId }, call) {
         const { ahead, behind, operation, files } = await repositoryStatus(itemId, call, true);
@@ -57,6 +58,7 @@ export const git: Tool = {
     }),
     files: action({
       about: "the changed files",
+      onlyReads: () => true,
       input: { itemId },
       async run({ itemId }, call) {
         const { files } = await repositoryStatus(itemId, call);

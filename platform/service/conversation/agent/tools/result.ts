@@ -7,6 +7,7 @@ export const result = singleTool("result", {
   about:
     "Reads more of a message, or of what a tool has answered, where a note says that characters are missing. " +
     "What tools have answered is kept for a month.",
+  onlyReads: () => true,
   input: {
     id: z.string().describe("The id that the note names"),
     offset: z.int().min(0).default(0).describe("The character to begin with"),

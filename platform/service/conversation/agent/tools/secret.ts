@@ -36,6 +36,7 @@ export const secret: Tool = {
   actions: {
     list: action({
       about: "all of the space, with what they are for",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.agentSecrets.list(message.spaceId);

@@ -15,6 +15,7 @@ export const skill: Tool = {
   actions: {
     load: action({
       about: "reads one. Do so before you begin with what it is for",
+      onlyReads: () => true,
       input: { name },
       async run({ name }, call) {
         const { container_drive_item_id, file_path } = skillNamed(name, call);
@@ -53,6 +54,7 @@ export const skill: Tool = {
 
     list: action({
       about: "those that you can use",
+      onlyReads: () => true,
       input: {},
       run(_, call) {
         const { hasSkill } = accessOf(call.service, call.message);

@@ -55,6 +55,7 @@ export const subscribe: Tool = {
     }),
     list: action({
       about: "what you wait for in this conversation",
+      onlyReads: () => true,
       input: {},
       run(_, { service, message }) {
         const found = service.database.all(

@@ -42,13 +42,19 @@ export const tab: Tool = {
         return errors.length > 0 ? `The app is shown, but fails:\n${errors.join("\n")}` : null;
       },
     }),
-    list: action({ about: "all that are open", isOnDevice: true, input: {} }),
+    list: action({
+      about: "all that are open",
+      isOnDevice: true,
+      onlyReads: () => true,
+      input: {},
+    }),
     activate: action({ about: "brings one to the front", isOnDevice: true, input: { tabId } }),
     close: action({ about: "closes one", isOnDevice: true, input: { tabId } }),
     screenshot: action({
       about: "a picture of one. Web pages are photographed by the tool `browser`, and listed there",
       permission: "take pictures of your open tabs",
       isOnDevice: true,
+      onlyReads: () => true,
       input: { tabId },
     }),
   },

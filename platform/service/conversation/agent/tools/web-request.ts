@@ -81,6 +81,7 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
       description: `${place} is no public site, but this machine or its network.`,
       elements: allowButton,
       grant: `network ${place}`,
+      isLasting: true,
     });
   }
   return addresses;

@@ -202,6 +202,7 @@ test("formulas are read with their exponents, and a PDF is no text", async () =>
 
 test("a webhook of the space's own apps is called without a question, and no other", async () => {
   const { service, thread } = anna;
+  const talk = anna.as(thread.user);
   for (const [space_id, outcome] of [
     [thread.user.spaceId, /^Status 404/],
     [randomUUID(), /^asks: /],
@@ -210,6 +211,6 @@ test("a webhook of the space's own apps is called without a question, and no oth
     service.writeRow("drive_items", itemId, { space_id, name: "Reports", type: "app" });
     service.select("INSERT INTO webhook_keys VALUES (?, ?, 'Send') RETURNING key", [key, itemId]);
     const url = `${service.url}/hooks/${key}`;
-    expect(await anna.ask("http_request", { method: "POST", url })).toMatch(outcome);
+    expect(await talk.ask("http_request", { method: "POST", url })).toMatch(outcome);
   }
 });

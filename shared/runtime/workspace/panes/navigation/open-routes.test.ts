@@ -35,11 +35,13 @@ test("a link opens what lies there, whatever its name looks like", async () => {
     await open(`${containerId}/${path}`);
   }
   await open("letters/Dr. Miller");
+  await open("main/Sales of May.png");
   expect(opened).toEqual([
     `folder ${containerId}/docs/deep/v2.1`,
     "file docs/deep/LICENSE",
     "file new.txt",
     `folder ${containerId}/`,
     "folder letters/",
+    "file Sales of May.png",
   ]);
 });

@@ -1,5 +1,6 @@
 import { t } from "@lingui/core/macro";
 import { textOf } from "../../../../json.ts";
+import { idOfEarlierName } from "../../../../sync/earlier-containers.ts";
 import type { SqlRow } from "../../../../sync/engine.ts";
 import { selectAppDriveItem, selectDriveItemSpace } from "../../../../sync/queries/drive.ts";
 import { selectMessageById } from "../../../../sync/queries/messages.ts";
@@ -115,14 +116,21 @@ export async function openDriveFile(
   target: DriveFileTarget,
   options: OpenOptions,
 ): Promise<void> {
-  const { containerId, path, url } = target;
-  const container = await findRow(runtime, selectDriveItemSpace(containerId));
+  const { path, url } = target;
+  const { currentSpaceId } = runtime.space;
+  const find = (id: string) => findRow(runtime, selectDriveItemSpace(id));
+  let { containerId } = target;
+  let container = await find(containerId);
+  if (!container && currentSpaceId) {
+    containerId = idOfEarlierName(currentSpaceId, containerId);
+    container = await find(containerId);
+  }
   const spaceId = textOf(container?.space_id);
   if (!spaceId) throw new Error(t`File not found`);
   // Such a link has the place of the item itself in the drive.
   const isItem = container?.type === "folder" || searchParam(url, "kind") !== undefined;
   const folder = { spaceId, containerId, path: isItem ? "" : path };
-  const isFolder = isItem || (await isFolderInContainer(runtime, target));
+  const isFolder = isItem || (await isFolderInContainer(runtime, { ...target, containerId }));
   if (isFolder && (await runtime.drive.openFolderReference(folder))) return;
   const config: FileTabConfig = { type: "file", filePath: path, containerId, spaceId };
   const tab = navigation.openResource({ ...options, config });
