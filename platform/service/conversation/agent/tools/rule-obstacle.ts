@@ -26,6 +26,19 @@ export function obstacleTo(rule: NewRule, call: CallContext): string | null {
   return obstacleInFields(rule, tool) ?? obstacleInValues(rule, call);
 }
 
+/** With the ids of what it calls by a name: the rule shall hold as well once that has another one. */
+export function withIds(rule: NewRule, call: CallContext): NewRule {
+  const conditions = rule.conditions.map((one) => {
+    const value = one.value.toLowerCase();
+    const things = (one.op === "eq" && thingsFor(one.field, call)) || [];
+    const [thing, ...others] = things.filter(
+      ({ id, name }) => id === one.value || name?.toLowerCase() === value,
+    );
+    return thing && others.length === 0 ? { ...one, value: thing.id } : one;
+  });
+  return { ...rule, conditions };
+}
+
 function obstacleInFields({ toolId, policy, conditions }: NewRule, tool: Tool): string | null {
   const ofAction = conditions.filter(({ field }) => field === "action");
   const others = conditions.filter(({ field }) => field !== "action");
