@@ -1,10 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { bundleComputer } from "#platform/computer/bundle.ts";
-import { findDisplay } from "#platform/desktop/chromium/browser-environment.ts";
-import { appDataFolder } from "#platform/desktop/chromium/folders.ts";
-import { relaunchMessage } from "#platform/desktop/chromium/relaunch.ts";
-import { handOverToOwner } from "#platform/desktop/chromium/single-instance.ts";
+import { findDisplay } from "#platform/desktop/chromium/process/browser-environment.ts";
+import { appDataFolder } from "#platform/desktop/chromium/process/folders.ts";
+import { relaunchMessage } from "#platform/desktop/chromium/process/relaunch.ts";
+import { handOverToOwner } from "#platform/desktop/chromium/process/single-instance.ts";
 import { readPort, readSettings } from "#platform/service/settings.ts";
 import { findBrowser } from "#shared/device/chromium/browser-process.ts";
 import { manyThreads, nodeProgram } from "#shared/device/node-program.ts";

@@ -4,7 +4,7 @@ import { createServer, type RequestListener } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import type { ExtensionHooks } from "#platform/browser-engine/contract.ts";
-import type { ChromiumPage } from "#platform/desktop/chromium/page.ts";
+import type { ChromiumPage } from "#platform/desktop/chromium/pages/page.ts";
 import type { DesktopHost, HostOptions, WebContents } from "#platform/desktop/contract.ts";
 import { startChromiumHost } from "#platform/desktop/index.ts";
 import { createMemoryHost } from "#platform/desktop/memory/host.ts";

@@ -5,8 +5,8 @@ import { join } from "node:path";
 import { createContext, runInContext } from "node:vm";
 import { expect, vi } from "vitest";
 import { fromPageUrl, toPageUrl } from "#shared/url/scheme-url.ts";
-import { scriptOf } from "./chromium/injected.ts";
-import type { ChromiumWindow } from "./chromium/window.ts";
+import { scriptOf } from "./chromium/pages/injected.ts";
+import type { ChromiumWindow } from "./chromium/windows/window.ts";
 import type {
   DesktopHost,
   HostOptions,

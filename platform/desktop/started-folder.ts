@@ -9,7 +9,7 @@ import { findBrowser } from "#shared/device/chromium/browser-process.ts";
  * So the folders of tests are copies of one that has this behind it. Another Chromium or host page gets a new one.
  */
 export function startedFolder(browser: string): string {
-  const page = readFileSync(join(import.meta.dirname, "chromium/host-page-server.ts"));
+  const page = readFileSync(join(import.meta.dirname, "chromium/windows/host-page-server.ts"));
   const madeAt = statSync(browser).mtimeMs;
   const key = createHash("sha256").update(`${browser} ${madeAt}`).update(page).digest("hex");
   return join(import.meta.dirname, "../../node_modules/.cache", `chromium-${key.slice(0, 16)}`);

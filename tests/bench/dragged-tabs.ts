@@ -1,6 +1,6 @@
 import { execFileSync, spawn } from "node:child_process";
 import { once } from "node:events";
-import { XServer } from "#platform/desktop/chromium/x-server.ts";
+import { XServer } from "#platform/desktop/chromium/x11/x-server.ts";
 import { packages } from "#platform/desktop/packages.ts";
 import { DesktopProgram } from "../helpers/desktop-program.ts";
 import { startDisplay } from "../helpers/display.ts";

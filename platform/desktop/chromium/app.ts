@@ -3,13 +3,13 @@ import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import type { App, AppEvents, HostOptions, PathName, ProcessMetrics } from "../contract.ts";
 import { Listeners } from "../listeners.ts";
-import type { Browser } from "./browser.ts";
-import { appDataFolder, downloadsFolder, programsFolder } from "./folders.ts";
 import type { ChromiumHost } from "./host.ts";
-import { clearPageTraces } from "./page-traces.ts";
-import { ProtocolClient } from "./protocol-client.ts";
-import { startAnew } from "./relaunch.ts";
-import { SingleInstance } from "./single-instance.ts";
+import { clearPageTraces } from "./pages/page-traces.ts";
+import type { Browser } from "./process/browser.ts";
+import { appDataFolder, downloadsFolder, programsFolder } from "./process/folders.ts";
+import { ProtocolClient } from "./process/protocol-client.ts";
+import { startAnew } from "./process/relaunch.ts";
+import { SingleInstance } from "./process/single-instance.ts";
 
 /** Chromium writes cookies and storage to disk before it ends; longer than this it never takes. */
 const browserEndMs = 5000;

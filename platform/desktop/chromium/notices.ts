@@ -1,7 +1,7 @@
 import type { DevToolsSession } from "#shared/device/chromium/devtools.ts";
 import type { SystemNotice } from "../contract.ts";
-import type { Browser } from "./browser.ts";
-import { scriptOf } from "./injected.ts";
+import { scriptOf } from "./pages/injected.ts";
+import type { Browser } from "./process/browser.ts";
 
 /** Where the desktop has no notifications, Chromium draws them, and calls their sender by this name. */
 const origin = "https://tovane";

@@ -4,9 +4,9 @@ import { stat } from "node:fs/promises";
 import { freemem, totalmem } from "node:os";
 import { dirname } from "node:path";
 import type { System, SystemNotice } from "../contract.ts";
-import { scriptOf } from "./injected.ts";
+import type { SystemKeys } from "./keys/system-keys.ts";
 import type { Notices } from "./notices.ts";
-import type { SystemKeys } from "./system-keys.ts";
+import { scriptOf } from "./pages/injected.ts";
 
 /** Where `xdg-open` starts a program itself, it ends with that program; by then all went well. */
 const openingMs = 10_000;
