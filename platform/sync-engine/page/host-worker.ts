@@ -44,9 +44,6 @@ self.onmessage = async ({ data }: MessageEvent<HostMessage>) => {
       await deletion;
       // The window that has cleared the database gets its answer before.
       workerSurroundings.soon(() => tell({ type: "closed" }));
-      break;
-    case "leave":
-      self.close();
   }
 };
 
