@@ -105,7 +105,7 @@ test("who has allowed an address is not asked again in that conversation, unless
   const talk = anna.as(anna.thread.user);
   const request = { url: address() };
   expect(await talk.ask("web_fetch", request)).toBe(ofNetwork);
-  expect(talk.call.requiredAction?.description).toContain("in this conversation");
+  expect(talk.call.requiredAction?.description).toMatch(/read and change.*in this conversation/s);
   expect(await talk.decide()).toMatch(/^You sent/);
   expect(await talk.ask("web_fetch", request)).toMatch(/^You sent/);
 

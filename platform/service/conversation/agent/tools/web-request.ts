@@ -78,7 +78,7 @@ async function allowedAddresses(url: URL, call: CallContext): Promise<HostAddres
     const place = `${url.origin} (${inner.address})`;
     call.requireGrant({
       title: "Allow an address of your own network?",
-      description: `${place} is no public site, but this machine or its network.`,
+      description: `${place} is no public site, but this machine or its network. The AI may then read and change things there.`,
       elements: allowButton,
       grant: `network ${place}`,
       isLasting: true,
