@@ -51,6 +51,19 @@ export class EntryMoves {
   noteChange(container: Container, path: string): void {
     const key = keyOf({ containerId: container.id, path });
     if (this.numbers.has(key)) this.noteFile(container, path);
+    else this.noteArrival(container, path);
+  }
+
+  /** A file that was opened may have got this name by another program. The next one may make a new file of it. */
+  private noteArrival({ id, folder }: Container, path: string) {
+    const number = folder && fileAt(join(folder, path))?.number;
+    if (!number) return;
+    for (const [key, known] of [...this.numbers]) {
+      if (known !== number || !key.startsWith(`${id}/`)) continue;
+      const from = { containerId: id, path: key.slice(id.length + 1) };
+      // A file can have several names at once.
+      if (!fileAt(join(folder, from.path))) this.note(from, { containerId: id, path });
+    }
   }
 
   /** Where a file that was opened lies since another program has moved it within its container. */

@@ -179,6 +179,21 @@ test("a file that was read is followed, though its directory was never listed", 
   expect(body.place).toEqual({ containerId, path: "b.txt" });
 });
 
+test("an open file is found where another program has moved it, also once a new one was made of it there", async () => {
+  await listen();
+  put("letter.md", "Dear");
+  const address = `${service.url}/spaces/${anna.spaceId}/fs/${containerId}/letter.md`;
+  await (await fetch(`${address}?token=${anna.token}`)).text();
+  renameSync(join(folder, "letter.md"), join(folder, "miller.md"));
+  await vi.waitFor(() => expect(heard).toContain("file:content-changed miller.md"), 5_000);
+  put("edited", "Dear Ms Miller");
+  renameSync(join(folder, "edited"), join(folder, "miller.md"));
+  const query = new URLSearchParams({ containerId, path: "letter.md" });
+  const route = `GET /spaces/${anna.spaceId}/fs/moved?${query}`;
+  const { place } = (await ask(service.url, route, undefined, anna.token)).body;
+  expect(place?.path).toBe("miller.md");
+});
+
 test("what changes before somebody listens is told then", async () => {
   await list();
   put("a.txt");
