@@ -2,7 +2,7 @@ import { z } from "zod";
 import { deterministicUuid } from "#shared/sync/deterministic-uuid.ts";
 import { Refusal } from "../../../refusal.ts";
 import { type SubscriptionEvent, subscriptionEvents } from "../../subscriptions.ts";
-import { newestMessages, otherThread } from "./thread.ts";
+import { newestMessages, nothingSaid, otherThread } from "./thread.ts";
 import { action, type CallContext, type Tool } from "./tool.ts";
 
 const subscription = {
@@ -42,7 +42,7 @@ export const subscribe: Tool = {
         if (!next || event !== "thread.finished") return "Subscribed";
         // Somebody may have answered there since the agent has looked.
         const [newest] = newestMessages(otherThread(targetId, call), 1, call);
-        return `Subscribed to what follows this:\n${newest}`;
+        return `Subscribed to what follows this:\n${newest ?? nothingSaid}`;
       },
     }),
     remove: action({
